@@ -1,9 +1,11 @@
-# kiv_room(NAME [LIBRARIES lib ...])
+# kiv_room(NAME [EXCEPT file ...] [LIBRARIES lib ...])
 # An object library of all sources in the calling folder: *.cpp and *.c as they are, *.re through re2c, *.y through
 # bison. Programs and tests link the objects of every room, found in the global property KIV_ROOMS.
 function(kiv_room name)
-  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "EXCEPT;LIBRARIES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
+  list(TRANSFORM ARG_EXCEPT PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  list(REMOVE_ITEM sources ${ARG_EXCEPT})
   file(GLOB scanners CONFIGURE_DEPENDS *.re)
   file(GLOB grammars CONFIGURE_DEPENDS *.y)
   foreach(scanner IN LISTS scanners)
