@@ -1,0 +1,276 @@
+// The ordered table (vorn_array): insertion, lookup, deletion, walking, copying, sorting.
+//
+// Insertions give back the stored cell, or null when nothing was stored; no cell pointer survives an insertion. Values
+// move in: the table takes over the caller's holder, except where a function says otherwise. String keys gain a holder.
+#pragma once
+
+#include <cstdarg>
+
+#include "vorn_string.h"
+
+enum : uint32_t {
+    HASH_UPDATE = 1,
+    HASH_ADD = 2,
+    HASH_UPDATE_INDIRECT = 4,
+    HASH_ADD_NEW = 8,
+    HASH_ADD_NEXT = 0x10,
+};
+
+enum : int { HASH_KEY_IS_STRING = 1, HASH_KEY_IS_LONG = 2, HASH_KEY_NON_EXISTENT = 3 };
+
+enum : int { VORN_HASH_APPLY_KEEP = 0, VORN_HASH_APPLY_REMOVE = 1, VORN_HASH_APPLY_STOP = 2 };
+
+struct vorn_hash_key {
+    uint64_t h;
+    vorn_string* key; // null: the integer key h
+};
+
+// A position that follows its element while the table changes.
+struct vorn_hash_iterator {
+    vorn_array* table; // null: a free slot
+    vorn_hash_position position;
+};
+
+using vorn_copy_ctor_func = void (*)(vval*);
+using vorn_apply_func = int (*)(vval* value);
+using vorn_apply_arg_func = int (*)(vval* value, void* argument);
+using vorn_apply_args_func = int (*)(vval* value, int count, va_list arguments, vorn_hash_key* key);
+using vorn_merge_checker_func = bool (*)(vorn_array* target, vval* source, vorn_hash_key* key, void* argument);
+using vorn_sort_compare_func = int (*)(const void* a, const void* b);
+using vorn_sort_swap_func = void (*)(void* a, void* b);
+using vorn_sort_func = void (*)(void* base, size_t count, size_t size, vorn_sort_compare_func compare,
+                                vorn_sort_swap_func swap);
+using vorn_bucket_compare_func = int (*)(const vorn_hash_bucket* a, const vorn_hash_bucket* b);
+using vorn_value_compare_func = int (*)(vval* a, vval* b);
+
+extern "C" {
+
+// Creation and storage.
+void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent);
+vorn_array* _vorn_new_array(uint32_t size); // one holder, in request memory
+vorn_array* _vorn_new_array_0();
+void vorn_hash_real_init(vorn_array* table, bool packed);
+void vorn_hash_real_init_packed(vorn_array* table);
+void vorn_hash_real_init_mixed(vorn_array* table);
+void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed);
+void vorn_hash_to_packed(vorn_array* table);
+void vorn_hash_packed_to_hash(vorn_array* table);
+int vorn_hash_rehash(vorn_array* table);
+void vorn_hash_discard(vorn_array* table, uint32_t used);
+
+// String keys.
+vval* vorn_hash_add(vorn_array* table, vorn_string* key, vval* value);        // null when the key exists
+vval* vorn_hash_add_new(vorn_array* table, vorn_string* key, vval* value);    // the caller knows that it doesn't
+vval* vorn_hash_update(vorn_array* table, vorn_string* key, vval* value);     // replaces
+vval* vorn_hash_update_ind(vorn_array* table, vorn_string* key, vval* value); // replaces through an indirect value
+vval* vorn_hash_add_empty_element(vorn_array* table, vorn_string* key);
+vval* vorn_hash_add_or_update(vorn_array* table, vorn_string* key, vval* value, uint32_t mode);
+vval* vorn_hash_str_add(vorn_array* table, const char* key, size_t length, vval* value);
+vval* vorn_hash_str_add_new(vorn_array* table, const char* key, size_t length, vval* value);
+vval* vorn_hash_str_update(vorn_array* table, const char* key, size_t length, vval* value);
+vval* vorn_hash_str_update_ind(vorn_array* table, const char* key, size_t length, vval* value);
+vval* vorn_hash_str_add_empty_element(vorn_array* table, const char* key, size_t length);
+vval* vorn_hash_str_add_or_update(vorn_array* table, const char* key, size_t length, vval* value, uint32_t mode);
+
+// Integer keys.
+vval* vorn_hash_index_add(vorn_array* table, uint64_t key, vval* value);
+vval* vorn_hash_index_add_new(vorn_array* table, uint64_t key, vval* value);
+vval* vorn_hash_index_update(vorn_array* table, uint64_t key, vval* value);
+vval* vorn_hash_index_add_empty_element(vorn_array* table, uint64_t key);
+vval* vorn_hash_next_index_insert(vorn_array* table, vval* value);
+vval* vorn_hash_next_index_insert_new(vorn_array* table, vval* value);
+vval* vorn_hash_index_add_or_update(vorn_array* table, uint64_t key, vval* value, uint32_t mode);
+
+// Lookup: the stored cell or null; an indirect value is given as it is.
+vval* vorn_hash_find(const vorn_array* table, vorn_string* key);
+vval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key);
+vval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length);
+vval* _vorn_hash_index_find(const vorn_array* table, uint64_t key); // hashed form only
+bool vorn_hash_exists(const vorn_array* table, vorn_string* key);
+bool vorn_hash_str_exists(const vorn_array* table, const char* key, size_t length);
+bool vorn_hash_index_exists(const vorn_array* table, uint64_t key);
+
+// Deletion: 0, or -1 when the key is absent. The …_ind forms empty the target of an indirect value.
+void vorn_hash_del_bucket(vorn_array* table, vorn_hash_bucket* bucket);
+int vorn_hash_del(vorn_array* table, vorn_string* key);
+int vorn_hash_str_del(vorn_array* table, const char* key, size_t length);
+int vorn_hash_index_del(vorn_array* table, uint64_t key);
+int vorn_hash_del_ind(vorn_array* table, vorn_string* key);
+int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length);
+
+// Ending and emptying.
+void vorn_hash_destroy(vorn_array* table);                  // frees storage; the record stays
+void vorn_array_destroy(vorn_array* table);                 // a request array whose count reached zero, record and all
+void vorn_hash_clean(vorn_array* table);                    // keeps the storage
+void vorn_symtable_clean(vorn_array* table);                // the same for tables of plain values
+void vorn_hash_graceful_destroy(vorn_array* table);         // one by one, first to last
+void vorn_hash_graceful_reverse_destroy(vorn_array* table); // last to first
+uint32_t vorn_array_count(vorn_array* table);               // allows for emptied indirect values
+
+// Positions. Each takes the caller's position; the table's own is table->internal_pointer.
+vorn_hash_position vorn_hash_get_current_pos(const vorn_array* table);
+void vorn_hash_internal_pointer_reset_ex(const vorn_array* table, vorn_hash_position* pos);
+void vorn_hash_internal_pointer_end_ex(const vorn_array* table, vorn_hash_position* pos);
+int vorn_hash_move_forward_ex(const vorn_array* table, vorn_hash_position* pos);
+int vorn_hash_move_backwards_ex(const vorn_array* table, vorn_hash_position* pos);
+int vorn_hash_get_current_key_ex(const vorn_array* table, vorn_string** key, uint64_t* index,
+                                 const vorn_hash_position* pos);
+void vorn_hash_get_current_key_vval_ex(const vorn_array* table, vval* key, const vorn_hash_position* pos);
+int vorn_hash_get_current_key_type_ex(const vorn_array* table, const vorn_hash_position* pos);
+vval* vorn_hash_get_current_data_ex(const vorn_array* table, const vorn_hash_position* pos);
+
+// Registered iterators (foreach by reference, array objects): known by their slot.
+uint32_t vorn_hash_iterator_add(vorn_array* table, vorn_hash_position pos);
+vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table);
+vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array); // separates a shared array first
+void vorn_hash_iterator_del(uint32_t slot);
+vorn_hash_position vorn_hash_iterators_lower_pos(vorn_array* table, vorn_hash_position start);
+void _vorn_hash_iterators_update(vorn_array* table, vorn_hash_position from, vorn_hash_position to);
+void vorn_hash_iterators_advance(vorn_array* table, vorn_hash_position step);
+void vorn_hash_iterators_remove(vorn_array* table);
+
+// Walks; the callbacks answer with VORN_HASH_APPLY_… bits.
+void vorn_hash_apply(vorn_array* table, vorn_apply_func callback);
+void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_arg_func callback, void* argument);
+void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, ...);
+void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func callback);
+
+// Copying.
+void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy);
+vorn_array* vorn_array_dup(vorn_array* source);
+void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy, bool overwrite);
+void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy,
+                        vorn_merge_checker_func checker, void* argument);
+
+// Order.
+int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare_func compare, bool renumber);
+void vorn_hash_bucket_swap(void* a, void* b);
+void vorn_hash_bucket_packed_swap(void* a, void* b);
+void vorn_hash_bucket_renum_swap(void* a, void* b);
+int vorn_hash_compare(vorn_array* a, vorn_array* b, vorn_value_compare_func compare, bool ordered);
+vval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare_func compare, bool maximum);
+
+// Keys of script arrays: "12" is the integer 12.
+int _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index);
+vorn_array* vorn_symtable_to_proptable(vorn_array* table);
+vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_duplicate);
+}
+
+// ---- inline forms ----
+
+VORN_INLINE uint32_t vorn_hash_num_elements(const vorn_array* table) { return table->count; }
+
+VORN_INLINE vval* vorn_hash_index_find(const vorn_array* table, uint64_t key) {
+    if (!table->is_packed()) return _vorn_hash_index_find(table, key);
+    if (key >= table->used || table->data[key].val.is_undef()) return nullptr;
+    return &table->data[key].val;
+}
+
+inline vorn_array* vorn_new_array(uint32_t size = 0) { return size > 8 ? _vorn_new_array(size) : _vorn_new_array_0(); }
+
+inline void vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent = false) {
+    _vorn_hash_init(table, size, dtor, persistent);
+}
+
+inline vval* vorn_hash_str_find(const vorn_array* table, std::string_view key) {
+    return vorn_hash_str_find(table, key.data(), key.size());
+}
+inline vval* vorn_hash_str_update(vorn_array* table, std::string_view key, vval* value) {
+    return vorn_hash_str_update(table, key.data(), key.size(), value);
+}
+
+// Lookups that go through an indirect value; an undefined target counts as absent.
+inline vval* vorn_hash_through_indirect(vval* value) {
+    if (!value || !value->is_indirect()) return value;
+    return value->indirect->is_undef() ? nullptr : value->indirect;
+}
+inline vval* vorn_hash_find_ind(const vorn_array* table, vorn_string* key) {
+    return vorn_hash_through_indirect(vorn_hash_find(table, key));
+}
+inline vval* vorn_hash_str_find_ind(const vorn_array* table, std::string_view key) {
+    return vorn_hash_through_indirect(vorn_hash_str_find(table, key));
+}
+
+// Tables of pointers (functions, classes, directives …).
+template <class T = void> inline T* vorn_hash_find_ptr(const vorn_array* table, vorn_string* key) {
+    vval* found = vorn_hash_find(table, key);
+    return found ? static_cast<T*>(found->ptr) : nullptr;
+}
+template <class T = void> inline T* vorn_hash_str_find_ptr(const vorn_array* table, std::string_view key) {
+    vval* found = vorn_hash_str_find(table, key);
+    return found ? static_cast<T*>(found->ptr) : nullptr;
+}
+template <class T = void> inline T* vorn_hash_index_find_ptr(const vorn_array* table, uint64_t key) {
+    vval* found = vorn_hash_index_find(table, key);
+    return found ? static_cast<T*>(found->ptr) : nullptr;
+}
+inline bool vorn_hash_add_ptr(vorn_array* table, vorn_string* key, void* pointer) { // false when the key exists
+    vval value;
+    value.set_ptr(pointer);
+    return vorn_hash_add(table, key, &value);
+}
+inline void vorn_hash_update_ptr(vorn_array* table, vorn_string* key, void* pointer) {
+    vval value;
+    value.set_ptr(pointer);
+    vorn_hash_update(table, key, &value);
+}
+
+// Does the key stand for an integer? The first test settles nearly all keys.
+VORN_INLINE bool vorn_handle_numeric_str(const char* key, size_t length, uint64_t* index) {
+    // A byte above 127 counts as below '9' here, as everywhere that looks at first bytes.
+    if (static_cast<signed char>(*key) > '9') return false;
+    return _vorn_handle_numeric_str_ex(key, length, index);
+}
+
+// Script arrays: string keys that are integers find and make integer elements.
+inline vval* vorn_symtable_find(const vorn_array* table, vorn_string* key) {
+    uint64_t index;
+    return vorn_handle_numeric_str(key->bytes, key->len, &index) ? vorn_hash_index_find(table, index)
+                                                                 : vorn_hash_find(table, key);
+}
+inline vval* vorn_symtable_str_find(const vorn_array* table, std::string_view key) {
+    uint64_t index;
+    return vorn_handle_numeric_str(key.data(), key.size(), &index) ? vorn_hash_index_find(table, index)
+                                                                   : vorn_hash_str_find(table, key);
+}
+inline vval* vorn_symtable_update(vorn_array* table, vorn_string* key, vval* value) {
+    uint64_t index;
+    return vorn_handle_numeric_str(key->bytes, key->len, &index) ? vorn_hash_index_update(table, index, value)
+                                                                 : vorn_hash_update(table, key, value);
+}
+inline vval* vorn_symtable_str_update(vorn_array* table, std::string_view key, vval* value) {
+    uint64_t index;
+    return vorn_handle_numeric_str(key.data(), key.size(), &index) ? vorn_hash_index_update(table, index, value)
+                                                                   : vorn_hash_str_update(table, key, value);
+}
+inline int vorn_symtable_del(vorn_array* table, vorn_string* key) {
+    uint64_t index;
+    return vorn_handle_numeric_str(key->bytes, key->len, &index) ? vorn_hash_index_del(table, index)
+                                                                 : vorn_hash_del(table, key);
+}
+
+// for (vorn_hash_bucket& b : vorn_each(table)): every element that holds a value, in order. The base is read again at
+// each step, so the table may grow or be rehashed by the body (hold it if the body runs script code).
+struct vorn_bucket_range {
+    struct end_mark {};
+    struct cursor {
+        const vorn_array* table;
+        uint32_t at;
+
+        vorn_hash_bucket& operator*() const { return table->data[at]; }
+        cursor& operator++() {
+            ++at;
+            return skip();
+        }
+        bool operator!=(end_mark) const { return at < table->used; }
+        cursor& skip() {
+            while (at < table->used && table->data[at].val.is_undef()) ++at;
+            return *this;
+        }
+    };
+    const vorn_array* table;
+
+    cursor begin() const { return cursor{table, 0}.skip(); }
+    end_mark end() const { return {}; }
+};
+inline vorn_bucket_range vorn_each(const vorn_array* table) { return {table}; }

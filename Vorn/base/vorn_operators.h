@@ -1,0 +1,144 @@
+// Conversion, comparison and the operators over values.
+//
+// Operators take (result, op1, op2) and answer SUCCESS or FAILURE (an exception is pending; the result is undefined
+// unless it is op1). The result may be op1 itself.
+#pragma once
+
+#include "vorn_hash.h"
+
+extern "C" {
+
+// In place.
+void convert_to_long(vval* value);
+void convert_to_long_base(vval* value, int base);
+void convert_to_double(vval* value);
+void convert_to_boolean(vval* value);
+void convert_to_null(vval* value);
+void _convert_to_string(vval* value);
+void _convert_to_cstring(vval* value); // doubles always with "."
+void convert_to_array(vval* value);
+void convert_to_object(vval* value);
+void convert_scalar_to_number(vval* value);
+void multi_convert_to_long_ex(int count, ...);
+void multi_convert_to_double_ex(int count, ...);
+void multi_convert_to_string_ex(int count, ...);
+void vorn_locale_sprintf_double(vval* value);
+
+// Getters leave the source alone. Of a string the caller gets a holder.
+int64_t vval_get_long_func(vval* value);
+double vval_get_double_func(vval* value);
+vorn_string* vval_get_string_func(vval* value);
+int vorn_is_true(vval* value);
+int vorn_object_is_true(vval* value);
+
+// Numbers and text. mode 0: the whole string must be the number; 1: what follows it is ignored; -1: with a notice.
+uint8_t _is_numeric_string_ex(const char* text, size_t length, int64_t* integer, double* number, int mode,
+                              int* overflow);
+uint8_t is_numeric_str_function(const vorn_string* text, int64_t* integer, double* number);
+int64_t vorn_dval_to_lval_slow(double number); // modulo 2^64
+vorn_string* vorn_long_to_str(int64_t number);
+int vorn_atoi(const char* text, size_t length); // "8M", "64k"
+int64_t vorn_atol(const char* text, size_t length);
+
+// ASCII case.
+extern const unsigned char vorn_tolower_map[256];
+char* vorn_str_tolower_copy(char* to, const char* from, size_t length);
+char* vorn_str_tolower_dup(const char* text, size_t length);
+void vorn_str_tolower(char* text, size_t length);
+char* vorn_str_tolower_dup_ex(const char* text, size_t length); // null when nothing changes
+vorn_string* vorn_string_tolower_ex(vorn_string* text, bool persistent);
+
+// Comparison.
+int compare_function(vval* result, vval* op1, vval* op2);
+int is_equal_function(vval* result, vval* op1, vval* op2);
+int is_not_equal_function(vval* result, vval* op1, vval* op2);
+int is_smaller_function(vval* result, vval* op1, vval* op2);
+int is_smaller_or_equal_function(vval* result, vval* op1, vval* op2);
+int vorn_is_identical(vval* op1, vval* op2);
+int is_identical_function(vval* result, vval* op1, vval* op2);
+int is_not_identical_function(vval* result, vval* op1, vval* op2);
+int boolean_not_function(vval* result, vval* op1);
+int boolean_xor_function(vval* result, vval* op1, vval* op2);
+int numeric_compare_function(vval* op1, vval* op2);
+int string_compare_function(vval* op1, vval* op2);
+int string_compare_function_ex(vval* op1, vval* op2, bool case_insensitive);
+int string_case_compare_function(vval* op1, vval* op2);
+int string_locale_compare_function(vval* op1, vval* op2);
+int vorni_smart_strcmp(vorn_string* s1, vorn_string* s2);
+int vorni_smart_streq(vorn_string* s1, vorn_string* s2);
+int vorn_compare_arrays(vval* a1, vval* a2);
+int vorn_compare_symbol_tables(vorn_array* a1, vorn_array* a2);
+int vorn_compare_objects(vval* o1, vval* o2);
+int vorn_binary_strcmp(const char* s1, size_t len1, const char* s2, size_t len2);
+int vorn_binary_strncmp(const char* s1, size_t len1, const char* s2, size_t len2, size_t length);
+int vorn_binary_strcasecmp(const char* s1, size_t len1, const char* s2, size_t len2);
+int vorn_binary_strncasecmp(const char* s1, size_t len1, const char* s2, size_t len2, size_t length);
+int vorn_binary_strcasecmp_l(const char* s1, size_t len1, const char* s2, size_t len2);
+int vorn_binary_strncasecmp_l(const char* s1, size_t len1, const char* s2, size_t len2, size_t length);
+int vorn_binary_vval_strcmp(vval* s1, vval* s2);
+int vorn_binary_vval_strncmp(vval* s1, vval* s2, vval* s3);
+int vorn_binary_vval_strcasecmp(vval* s1, vval* s2);
+int vorn_binary_vval_strncasecmp(vval* s1, vval* s2, vval* s3);
+int instanceof_function_ex(const vorn_class_entry* ce, const vorn_class_entry* ancestor, bool interfaces_only);
+int instanceof_function(const vorn_class_entry* ce, const vorn_class_entry* ancestor);
+
+// Operators.
+int add_function(vval* result, vval* op1, vval* op2);
+int sub_function(vval* result, vval* op1, vval* op2);
+int mul_function(vval* result, vval* op1, vval* op2);
+int div_function(vval* result, vval* op1, vval* op2);
+int mod_function(vval* result, vval* op1, vval* op2);
+int pow_function(vval* result, vval* op1, vval* op2);
+int shift_left_function(vval* result, vval* op1, vval* op2);
+int shift_right_function(vval* result, vval* op1, vval* op2);
+int bitwise_or_function(vval* result, vval* op1, vval* op2);
+int bitwise_and_function(vval* result, vval* op1, vval* op2);
+int bitwise_xor_function(vval* result, vval* op1, vval* op2);
+int bitwise_not_function(vval* result, vval* op1);
+int concat_function(vval* result, vval* op1, vval* op2);
+int increment_function(vval* value);
+int decrement_function(vval* value);
+const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
+const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
+}
+
+// ---- inline fronts ----
+
+// The one way from double to integer: modulo 2^64, infinities and NaN give 0.
+inline int64_t vorn_dval_to_lval(double d) {
+    if (VORN_LIKELY(d >= -9223372036854775808.0 && d < 9223372036854775808.0)) return static_cast<int64_t>(d);
+    return __builtin_isfinite(d) ? vorn_dval_to_lval_slow(d) : 0;
+}
+// The capped rule: for limits, sizes and string keys. NaN gives 0.
+inline int64_t vorn_dval_to_lval_cap(double d) {
+    if (VORN_LIKELY(d >= -9223372036854775808.0 && d < 9223372036854775808.0)) return static_cast<int64_t>(d);
+    return d > 0 ? INT64_MAX : d < 0 ? INT64_MIN : 0;
+}
+
+inline int64_t vval_get_long(vval* v) { return v->is_long() ? v->num : vval_get_long_func(v); }
+inline double vval_get_double(vval* v) { return v->is_double() ? v->dbl : vval_get_double_func(v); }
+inline vorn_string* vval_get_string(vval* v) { return v->is_string() ? vorn_string_copy(v->str) : vval_get_string_func(v); }
+inline bool vval_is_true(vval* v) {
+    return v->tag == VVAL_TRUE || (v->tag > VVAL_TRUE && vorn_is_true(v));
+}
+inline void convert_to_string(vval* v) {
+    if (!v->is_string()) _convert_to_string(v);
+}
+
+inline uint8_t is_numeric_string(const char* text, size_t length, int64_t* integer, double* number, int mode = 0) {
+    return static_cast<signed char>(*text) > '9' ? 0
+                                                 : _is_numeric_string_ex(text, length, integer, number, mode, nullptr);
+}
+
+// A lower-case copy with a holder of its own.
+inline vorn_string* vorn_string_tolower(vorn_string* s) { return vorn_string_tolower_ex(s, false); }
+
+inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {
+    return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->bytes, a->len, b->bytes, b->len) == 0);
+}
+
+// Finds a byte string; a single byte through memchr.
+inline const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end) {
+    if (needle_length == 1) return static_cast<const char*>(std::memchr(haystack, *needle, end - haystack));
+    return vorn_memnstr_ex(haystack, needle, needle_length, end);
+}

@@ -1,0 +1,127 @@
+// Counted strings and the tables of interned ones.
+//
+// Interned strings are equal exactly when their addresses are, carry their hash and are never counted through a cell.
+#pragma once
+
+#include <string_view>
+
+#include "vorn_alloc.h"
+#include "vorn_types.h"
+
+// Indexes of vorn_known_strings.
+enum vorn_known_string : uint32_t {
+    VORN_STR_FILE, VORN_STR_LINE, VORN_STR_FUNCTION, VORN_STR_CLASS, VORN_STR_OBJECT, VORN_STR_TYPE,
+    VORN_STR_OBJECT_OPERATOR, VORN_STR_PAAMAYIM, VORN_STR_ARGS, VORN_STR_UNKNOWN, VORN_STR_EVAL, VORN_STR_INCLUDE,
+    VORN_STR_REQUIRE, VORN_STR_INCLUDE_ONCE, VORN_STR_REQUIRE_ONCE, VORN_STR_SCALAR, VORN_STR_ERROR_REPORTING,
+    VORN_STR_STATIC, VORN_STR_THIS, VORN_STR_VALUE, VORN_STR_KEY, VORN_STR_AUTOLOAD, VORN_STR_INVOKE,
+    VORN_STR_PREVIOUS, VORN_STR_CODE, VORN_STR_MESSAGE, VORN_STR_SEVERITY, VORN_STR_STRING, VORN_STR_TRACE,
+    VORN_STR_SCHEME, VORN_STR_HOST, VORN_STR_PORT, VORN_STR_USER, VORN_STR_PASS, VORN_STR_PATH, VORN_STR_QUERY,
+    VORN_STR_FRAGMENT, VORN_STR_NULL, VORN_STR_BOOLEAN, VORN_STR_INTEGER, VORN_STR_DOUBLE, VORN_STR_ARRAY,
+    VORN_STR_RESOURCE, VORN_STR_RESOURCE_CLOSED, VORN_STR_NAME, VORN_STR_ARGV, VORN_STR_ARGC,
+    VORN_STR_COUNT,
+};
+
+using vorn_new_interned_string_func = vorn_string* (*)(vorn_string* string);
+using vorn_string_init_interned_func = vorn_string* (*)(const char* bytes, size_t length, bool permanent);
+
+extern "C" {
+
+extern vorn_string* vorn_one_char_string[256];
+extern vorn_string** vorn_known_strings;
+
+// The interned string equal to the argument, whose holder the call takes over.
+extern vorn_new_interned_string_func vorn_new_interned_string;
+extern vorn_string_init_interned_func vorn_string_init_interned;
+
+uint64_t vorn_hash_func(const char* bytes, size_t length); // never 0
+uint64_t vorn_string_hash_func(vorn_string* string);       // computes and stores the hash
+int vorn_string_equal_val(const vorn_string* a, const vorn_string* b); // of equal length
+
+void vorn_interned_strings_init();
+void vorn_interned_strings_dtor();
+void vorn_interned_strings_activate();   // request start
+void vorn_interned_strings_deactivate(); // request end
+void vorn_interned_strings_switch_storage(bool request);
+void vorn_interned_strings_set_request_storage_handlers(vorn_new_interned_string_func new_string,
+                                                        vorn_string_init_interned_func init);
+void vorn_interned_strings_set_permanent_storage_copy_handlers(void (*copy)(), void (*restore)());
+vorn_string* vorn_interned_string_find_permanent(vorn_string* string); // or null
+}
+
+inline vorn_string* vorn_known(vorn_known_string which) { return vorn_known_strings[which]; }
+
+// ---- making ----
+
+inline constexpr size_t vorn_string_block_size(size_t length) { return (length + 32) & ~size_t{7}; }
+
+// len bytes, not filled in but for the NUL behind them.
+inline vorn_string* vorn_string_alloc(size_t length, bool persistent = false) {
+    size_t size = vorn_string_block_size(length);
+    auto* s = static_cast<vorn_string*>(
+        VORN_UNLIKELY(size < length) ? (persistent ? _safe_malloc(length, 1, 32) : _safe_emalloc(length, 1, 32))
+                                     : pemalloc(size, persistent));
+    s->gc = {1, VVAL_STRING | (persistent ? uint32_t{GC_FLAG_PERSISTENT} : 0u)};
+    s->h = 0;
+    s->len = length;
+    s->bytes[length] = 0;
+    return s;
+}
+
+// A new string, also for lengths 0 and 1.
+inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool persistent = false) {
+    vorn_string* s = vorn_string_alloc(length, persistent);
+    if (length) std::memcpy(s->bytes, bytes, length);
+    return s;
+}
+inline vorn_string* vorn_string_init(std::string_view text, bool persistent = false) {
+    return vorn_string_init(text.data(), text.size(), persistent);
+}
+
+// The shared interned strings for lengths 0 and 1, else a new one: the cheapest for results.
+inline vorn_string* vorn_string_init_fast(const char* bytes, size_t length) {
+    if (length > 1) return vorn_string_init(bytes, length);
+    return length ? vorn_one_char_string[static_cast<unsigned char>(*bytes)] : vorn_empty_string;
+}
+inline vorn_string* vorn_string_init_fast(std::string_view text) {
+    return vorn_string_init_fast(text.data(), text.size());
+}
+
+inline std::string_view vorn_view(const vorn_string* s) { return {s->bytes, s->len}; }
+
+// ---- holders ----
+
+inline vorn_string* vorn_string_copy(vorn_string* s) { // a holder more
+    if (!s->is_interned()) ++s->gc.refcount;
+    return s;
+}
+
+inline void vorn_string_free(vorn_string* s) { // the block, whatever the count
+    if (!s->is_interned()) pefree(s, s->is_persistent());
+}
+
+inline void vorn_string_release(vorn_string* s) {
+    if (!s->is_interned() && --s->gc.refcount == 0) pefree(s, s->is_persistent());
+}
+
+inline void vorn_string_release_maybe(vorn_string* s) { // null is ignored
+    if (s) vorn_string_release(s);
+}
+
+// ---- changing: these take over the caller's holder and give back a string of its own with the new length ----
+
+vorn_string* vorn_string_resize(vorn_string* s, size_t length, bool persistent = false);
+vorn_string* vorn_string_separate(vorn_string* s, bool persistent = false); // safe to write into
+inline void vorn_string_forget_hash(vorn_string* s) { s->h = 0; }
+
+// ---- comparing ----
+
+VORN_INLINE uint64_t vorn_string_hash(vorn_string* s) { return s->h ? s->h : vorn_string_hash_func(s); }
+
+inline bool vorn_string_equal_content(const vorn_string* a, const vorn_string* b) {
+    return a->len == b->len && std::memcmp(a->bytes, b->bytes, a->len) == 0;
+}
+inline bool vorn_string_equals(const vorn_string* a, const vorn_string* b) {
+    return a == b || vorn_string_equal_content(a, b);
+}
+inline bool vorn_string_equals(const vorn_string* s, std::string_view text) { return vorn_view(s) == text; }
+bool vorn_string_equals_ci(const vorn_string* s, std::string_view text); // ASCII, any case
