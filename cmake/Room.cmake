@@ -12,7 +12,7 @@ function(kiv_room name)
     cmake_path(GET scanner STEM stem)
     set(made ${CMAKE_CURRENT_BINARY_DIR}/${stem}.cpp)
     add_custom_command(OUTPUT ${made} DEPENDS ${scanner}
-      COMMAND re2c --no-generate-dates -bci -o ${made} ${scanner} VERBATIM)
+      COMMAND re2c --no-generation-date -bci -o ${made} ${scanner} VERBATIM)
     list(APPEND sources ${made})
   endforeach()
   foreach(grammar IN LISTS grammars)
