@@ -45,6 +45,8 @@ using vorn_value_compare_func = int (*)(vval* a, vval* b);
 
 extern "C" {
 
+extern const uint32_t vorn_hash_uninitialized_bucket[2]; // the slots of every table without storage
+
 // Creation and storage.
 void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent);
 vorn_array* _vorn_new_array(uint32_t size); // one holder, in request memory
@@ -127,6 +129,7 @@ void vorn_hash_iterator_del(uint32_t slot);
 vorn_hash_position vorn_hash_iterators_lower_pos(vorn_array* table, vorn_hash_position start);
 void _vorn_hash_iterators_update(vorn_array* table, vorn_hash_position from, vorn_hash_position to);
 void vorn_hash_iterators_advance(vorn_array* table, vorn_hash_position step);
+void vorn_hash_iterators_clamp(vorn_array* table); // none stays behind the end: what is appended there must be met
 void vorn_hash_iterators_remove(vorn_array* table);
 
 // Walks; the callbacks answer with VORN_HASH_APPLY_… bits.
@@ -155,6 +158,34 @@ int _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index)
 vorn_array* vorn_symtable_to_proptable(vorn_array* table);
 vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_duplicate);
 }
+
+// ---- storage ----
+
+inline constexpr uint32_t VORN_HASH_MIN_SIZE = 8;
+inline constexpr uint32_t VORN_HASH_MIN_MASK = 0xFFFFFFFE; // of packed tables and those without storage
+
+// The slot of a hash. The slots lie before the buckets: the index is negative.
+VORN_INLINE uint32_t& vorn_hash_slot(const vorn_array* table, uint64_t h) {
+    return reinterpret_cast<uint32_t*>(table->data)[static_cast<int32_t>(static_cast<uint32_t>(h) | table->mask)];
+}
+
+inline size_t vorn_hash_slot_bytes(uint32_t mask) { return size_t{0u - mask} * sizeof(uint32_t); }
+
+// The allocated block: slots, then buckets.
+inline void* vorn_hash_block(const vorn_array* table) {
+    return reinterpret_cast<char*>(table->data) - vorn_hash_slot_bytes(table->mask);
+}
+
+// Makes the bucket the head of its chain.
+VORN_INLINE void vorn_hash_link(const vorn_array* table, uint32_t index) {
+    vorn_hash_bucket* bucket = table->data + index;
+    uint32_t& slot = vorn_hash_slot(table, bucket->h);
+    bucket->val.next = slot;
+    slot = index;
+}
+
+// Gives the table a new block for its size; the caller deals with the old one. All slots are empty, no bucket is set.
+void vorn_hash_new_storage(vorn_array* table, bool packed);
 
 // ---- inline forms ----
 
