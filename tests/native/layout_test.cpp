@@ -1,6 +1,9 @@
 // Sizes and offsets that loaded extensions count on.
 #include <gtest/gtest.h>
 
+#include "vorn_api.h"
+#include "vorn_extensions.h"
+#include "vorn_globals.h"
 #include "vorn_hash.h"
 #include "vorn_llist.h"
 
@@ -14,6 +17,17 @@ static_assert(sizeof(vorn_array) == 56 && offsetof(vorn_array, mask) == 12 && of
               offsetof(vorn_array, used) == 24 && offsetof(vorn_array, next_free) == 40);
 static_assert(sizeof(vorn_llist) == 56 && offsetof(vorn_llist_element, data) == 16);
 static_assert(sizeof(vorn_stack) == 24 && sizeof(vorn_ptr_stack) == 32);
+
+static_assert(sizeof(vorn_op) == 32 && offsetof(vorn_op, lineno) == 24 && offsetof(vorn_op, opcode) == 28);
+static_assert(sizeof(vorn_function_head) == 48 && sizeof(vorn_op_array) == 216 && sizeof(vorn_function) == 216);
+static_assert(offsetof(vorn_op_array, opcodes) == 64 && offsetof(vorn_op_array, literals) == 160);
+static_assert(sizeof(vorn_internal_function) == 112 && sizeof(vorn_arg_info) == 24);
+static_assert(sizeof(vorn_execute_data) == 80 && offsetof(vorn_execute_data, This) == 32);
+static_assert(sizeof(vorn_vm_stack_page) == 32);
+static_assert(sizeof(vorn_fcall_info) == 56 && sizeof(vorn_fcall_info_cache) == 32);
+static_assert(sizeof(vorn_extension) == 208);
+static_assert(sizeof(vorn_object) == 40 && offsetof(vorn_object, ce) == 16);
+static_assert(offsetof(vorn_executor_globals, timed_out) == offsetof(vorn_executor_globals, vm_interrupt) + 1);
 
 // How a bucket's value reads through the packed flag bytes and the whole flags word.
 TEST(Layout, FlagsWordHoldsTheIteratorCountInItsThirdByte) {

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "vorn_execute.h"
+#include "vorn_interfaces.h"
+
+struct vorn_generator;
+
+// A generator's place in a tree of delegations (yield from); leaves are what scripts hold, the root runs.
+struct vorn_generator_node {
+    vorn_generator* parent; // whom this one delegates to
+    uint32_t children;
+    union {
+        vorn_array* table; // more than one: leaf → child through which it is reached
+        struct {
+            vorn_generator* leaf;
+            vorn_generator* child;
+        } single;
+    } child;
+    union {
+        vorn_generator* leaf; // with children
+        vorn_generator* root; // without: the generator that runs for this leaf
+    } ptr;
+};
+
+enum vorn_generator_flag : uint8_t {
+    GEN_RUNNING = 0x1,
+    GEN_FORCED_CLOSE = 0x2,
+    GEN_AT_FIRST_YIELD = 0x4,
+    GEN_INITIALIZING = 0x8,
+};
+
+struct vorn_generator {
+    vorn_object std;
+    vorn_iterator* iterator;
+    vorn_execute_data* execute_data; // a heap copy; null once it has finished
+    vorn_execute_data* frozen_call_stack;
+    vval value;
+    vval key;
+    vval retval;
+    vval* send_target;
+    int64_t largest_used_integer_key;
+    vval values; // what `yield from` over a non-generator drains
+    vorn_generator_node node;
+    vorn_execute_data execute_fake; // stands for the generator in frame walks while a delegate runs
+    uint8_t flags;
+    vval* gc_buffer;
+    uint32_t gc_buffer_size;
+};
+
+extern "C" {
+extern vorn_class_entry* vorn_ce_generator;
+extern vorn_class_entry* vorn_ce_ClosedGeneratorException;
+
+void vorn_register_generator_ce();
+void vorn_generator_resume(vorn_generator* generator);
+void vorn_generator_close(vorn_generator* generator, bool finished);
+vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame);
+void vorn_generator_restore_call_stack(vorn_generator* generator);
+void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from);
+vorn_generator* vorn_generator_update_current(vorn_generator* generator, vorn_generator* leaf);
+vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame);
+}

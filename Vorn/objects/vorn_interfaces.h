@@ -1,0 +1,67 @@
+// The engine's interfaces, the iterators that foreach drives, and calls of methods from native code.
+#pragma once
+
+#include "vorn_objects.h"
+
+struct vorn_iterator_funcs {
+    void (*dtor)(vorn_iterator* iter); // releases what it holds, not the record
+    int (*valid)(vorn_iterator* iter); // SUCCESS on an element, FAILURE at the end
+    vval* (*get_current_data)(vorn_iterator* iter);
+    void (*get_current_key)(vorn_iterator* iter, vval* key); // null: the caller counts
+    void (*move_forward)(vorn_iterator* iter);
+    void (*rewind)(vorn_iterator* iter);             // may be null
+    void (*invalidate_current)(vorn_iterator* iter); // may be null
+};
+
+struct vorn_iterator {
+    vorn_object std;
+    vval unused_slot;
+    vval data; // what is iterated
+    const vorn_iterator_funcs* funcs;
+    uint64_t index; // kept by the caller
+};
+
+// Drives a script's Iterator.
+struct vorn_user_iterator {
+    vorn_iterator it;
+    vorn_class_entry* ce;
+    vval value; // cached; undefined when not fetched at this position
+};
+
+extern "C" {
+
+extern vorn_class_entry* vorn_ce_traversable;
+extern vorn_class_entry* vorn_ce_aggregate;
+extern vorn_class_entry* vorn_ce_iterator;
+extern vorn_class_entry* vorn_ce_arrayaccess;
+extern vorn_class_entry* vorn_ce_serializable;
+extern vorn_class_entry* vorn_ce_countable;
+
+void vorn_register_interfaces();
+void vorn_register_default_classes();
+void vorn_register_iterator_wrapper();
+void vorn_iterator_init(vorn_iterator* iter);
+void vorn_iterator_dtor(vorn_iterator* iter);     // drops a holder
+vorn_iterator* vorn_iterator_unwrap(vval* value); // or null
+
+vorn_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* ce, vval* object, int by_reference);
+vorn_iterator* vorn_user_it_create(vorn_class_entry* ce, vval* object, int by_reference);
+void vorn_user_it_new_iterator(vorn_class_entry* ce, vval* object, vval* result);
+int vorn_user_it_valid(vorn_iterator* iter);
+vval* vorn_user_it_get_current_data(vorn_iterator* iter);
+void vorn_user_it_get_current_key(vorn_iterator* iter, vval* key);
+void vorn_user_it_move_forward(vorn_iterator* iter);
+void vorn_user_it_rewind(vorn_iterator* iter);
+void vorn_user_it_invalidate_current(vorn_iterator* iter);
+
+int vorn_user_serialize(vval* object, unsigned char** buffer, size_t* length, vorn_serialize_data* data);
+int vorn_user_unserialize(vval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length,
+                          vorn_unserialize_data* data);
+int vorn_class_serialize_deny(vval* object, unsigned char** buffer, size_t* length, vorn_serialize_data* data);
+int vorn_class_unserialize_deny(vval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length,
+                                vorn_unserialize_data* data);
+
+// Calls a method by its lower-case name; cache may keep the function between calls. Null without a result cell.
+vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_function** cache, const char* name, size_t length,
+                       vval* result, int argument_count, vval* arg1, vval* arg2);
+}

@@ -1,0 +1,248 @@
+// Classes, objects, the object store and the table of operations that every object carries.
+#pragma once
+
+#include "vorn_code.h"
+
+enum vorn_class_type : uint8_t { VORN_INTERNAL_CLASS = 1, VORN_USER_CLASS = 2 };
+
+enum vorn_class_flag : uint32_t {
+    VORN_CLASS_FINAL = 0x4,
+    VORN_CLASS_IMPLICIT_ABSTRACT = 0x10, // has abstract methods
+    VORN_CLASS_EXPLICIT_ABSTRACT = 0x20,
+    VORN_CLASS_INTERFACE = 0x40,
+    VORN_CLASS_TRAIT = 0x80,
+    VORN_CLASS_ANONYMOUS = 0x100,
+    VORN_CLASS_IMPLEMENTS_INTERFACES = 0x80000, // interfaces are bound after the declaration
+    VORN_CLASS_CONSTANTS_UPDATED = 0x100000,    // constant expressions of constants and defaults are evaluated
+    VORN_CLASS_USES_TRAITS = 0x400000,          // traits are bound after the declaration
+    VORN_CLASS_STATIC_IN_METHODS = 0x800000,    // a method has static variables
+    VORN_CLASS_USES_GUARDS = 0x1000000,         // objects carry a hidden guard slot
+};
+
+struct vorn_iterator;
+struct vorn_object_handlers;
+struct vorn_serialize_data;
+struct vorn_unserialize_data;
+struct vorn_fcall_info;
+
+struct vorn_object {
+    vorn_refcounted gc;
+    uint32_t handle; // index in the store
+    vorn_class_entry* ce;
+    const vorn_object_handlers* handlers;
+    vorn_array* properties; // dynamic ones, or all of them once somebody asked; null until then
+
+    // Declared properties lie behind the header, then the guard slot if the class has it.
+    vval* slots() { return reinterpret_cast<vval*>(this + 1); }
+    vval* slot(uint32_t offset) { return reinterpret_cast<vval*>(reinterpret_cast<char*>(this) + offset); }
+};
+
+enum : uint32_t { OBJECT_DESTRUCTOR_CALLED = 0x100, OBJECT_FREE_CALLED = 0x200 }; // in the type word
+
+struct vorn_objects_store {
+    vorn_object** object_buckets; // bit 0 set: a dead entry
+    uint32_t top;
+    uint32_t size;
+    int32_t free_list_head; // −1: empty
+};
+
+struct vorn_property_info {
+    uint32_t offset;   // bytes from the object header, or index of the static slot
+    uint32_t flags;    // vorn_fn_flag
+    vorn_string* name; // key in the property table, mangled unless public
+    vorn_string* doc_comment;
+    vorn_class_entry* ce;
+};
+
+struct vorn_class_constant {
+    vval value; // access flags in the auxiliary word
+    vorn_string* doc_comment;
+    vorn_class_entry* ce;
+
+    uint32_t flags() const { return value.aux; }
+};
+
+struct vorn_trait_method_reference {
+    vorn_string* method_name;
+    vorn_string* class_name; // null where the clause names only the method
+};
+struct vorn_trait_alias {
+    vorn_trait_method_reference trait_method;
+    vorn_string* alias; // null when only the visibility changes
+    uint32_t modifiers;
+};
+struct vorn_trait_precedence {
+    vorn_trait_method_reference trait_method;
+    uint32_t num_excludes;
+    vorn_string* exclude_class_names[];
+};
+
+// Methods of iterators and aggregates, filled on first use.
+struct vorn_class_iterator_methods {
+    vorn_function* get_iterator;
+    vorn_function* valid;
+    vorn_function* current;
+    vorn_function* key;
+    vorn_function* next;
+    vorn_function* rewind;
+};
+
+struct vorn_function_entry;
+
+struct vorn_class_entry {
+    uint8_t type;
+    vorn_string* name;
+    vorn_class_entry* parent;
+    int32_t refcount;
+    uint32_t ce_flags;
+    int32_t default_properties_count; // inherited ones included, as below
+    int32_t default_static_members_count;
+    vval* default_properties_table;
+    vval* default_static_members_table; // an inherited one is indirect: the parent's slot
+    vval* static_members_table;         // native classes: null until first used in a request
+    vorn_array function_table;
+    vorn_array properties_info;
+    vorn_array constants_table;
+    vorn_function* constructor;
+    vorn_function* destructor;
+    vorn_function* clone;
+    vorn_function* magic_get;
+    vorn_function* magic_set;
+    vorn_function* magic_unset;
+    vorn_function* magic_isset;
+    vorn_function* magic_call;
+    vorn_function* magic_callstatic;
+    vorn_function* magic_tostring;
+    vorn_function* magic_debuginfo;
+    vorn_function* serialize_method;
+    vorn_function* unserialize_method;
+    vorn_class_iterator_methods* iterator_methods;
+    union {
+        vorn_object* (*create_object)(vorn_class_entry* ce);                                  // null: vorn_objects_new
+        int (*interface_gets_implemented)(vorn_class_entry* interface, vorn_class_entry* ce); // interfaces
+    };
+    vorn_iterator* (*get_iterator)(vorn_class_entry* ce, vval* object, int by_reference);
+    vorn_function* (*get_static_method)(vorn_class_entry* ce, vorn_string* name);
+    int (*serialize)(vval* object, unsigned char** buffer, size_t* length, vorn_serialize_data* data);
+    int (*unserialize)(vval* object, vorn_class_entry* ce, const unsigned char* buffer, size_t length,
+                       vorn_unserialize_data* data);
+    uint32_t num_interfaces;
+    uint32_t num_traits;
+    vorn_class_entry** interfaces; // inherited ones first
+    vorn_class_entry** traits;
+    vorn_trait_alias** trait_aliases;          // null-terminated
+    vorn_trait_precedence** trait_precedences; // null-terminated
+    union {
+        struct {
+            vorn_string* filename;
+            uint32_t line_start;
+            uint32_t line_end;
+            vorn_string* doc_comment;
+        } user;
+        struct {
+            const vorn_function_entry* builtin_functions;
+            vorn_module_entry* module;
+        } internal;
+    } info;
+
+    bool has(uint32_t flag) const { return ce_flags & flag; }
+};
+
+// How a property is read: vorn_fetch_mode. Cache slots are two words of the calling instruction's, or null.
+struct vorn_object_handlers {
+    int32_t offset;                              // the header's place in the allocation
+    void (*free_object)(vorn_object* object);    // contents, not memory
+    void (*destroy_object)(vorn_object* object); // the destructor; may leave the object alive
+    vorn_object* (*clone_obj)(vval* object);     // null: can't be cloned
+    vval* (*read_property)(vval* object, vval* name, int mode, void** cache_slot, vval* result);
+    void (*write_property)(vval* object, vval* name, vval* value, void** cache_slot);
+    vval* (*read_dimension)(vval* object, vval* offset, int mode, vval* result);
+    void (*write_dimension)(vval* object, vval* offset, vval* value);                     // no offset: append
+    vval* (*get_property_ptr_ptr)(vval* object, vval* name, int mode, void** cache_slot); // null: read, then write
+    vval* (*get_value)(vval* object, vval* result);
+    void (*set_value)(vval* object, vval* value);
+    int (*has_property)(vval* object, vval* name, int check, void** cache_slot); // 0 isset, 1 not empty, 2 exists
+    void (*unset_property)(vval* object, vval* name, void** cache_slot);
+    int (*has_dimension)(vval* object, vval* offset, int check_empty);
+    void (*unset_dimension)(vval* object, vval* offset);
+    vorn_array* (*get_properties)(vval* object);
+    vorn_function* (*get_method)(vorn_object** object, vorn_string* name, const vval* key);
+    int (*call_overloaded)(vorn_string* method, vorn_object* object, vorn_execute_data* frame, vval* return_value);
+    vorn_function* (*get_constructor)(vorn_object* object);
+    vorn_string* (*get_class_name)(const vorn_object* object); // with a holder
+    int (*compare_objects)(vval* object1, vval* object2);
+    int (*cast_object)(vval* object, vval* result, int type);
+    int (*get_count)(vval* object, int64_t* count);
+    vorn_array* (*get_debug_info)(vval* object, int* is_temporary);
+    int (*get_closure)(vval* object, vorn_class_entry** ce, vorn_function** function, vorn_object** bound);
+    vorn_array* (*get_gc)(vval* object, vval** table, int* count);
+    int (*apply_operator)(uint8_t opcode, vval* result, vval* op1, vval* op2);
+    int (*compare_values)(vval* result, vval* op1, vval* op2);
+};
+
+inline vorn_property_info* const VORN_PROPERTY_WRONG = reinterpret_cast<vorn_property_info*>(~uintptr_t{0});
+
+extern "C" {
+
+extern const vorn_object_handlers std_object_handlers;
+
+const char* vorn_visibility_name(uint32_t flags);
+
+// Objects and their store.
+void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
+vorn_object* vorn_objects_new(vorn_class_entry* ce); // property slots are left unfilled
+void vorn_object_std_dtor(vorn_object* object);
+void vorn_objects_destroy_object(vorn_object* object);
+vorn_object* vorn_objects_clone_obj(vval* object);
+void vorn_objects_clone_members(vorn_object* to, vorn_object* from);
+void vorn_objects_store_init(vorn_objects_store* store, uint32_t size);
+void vorn_objects_store_destroy(vorn_objects_store* store);
+void vorn_objects_store_put(vorn_object* object);
+void vorn_objects_store_del(vorn_object* object); // its count reached zero
+void vorn_objects_store_call_destructors(vorn_objects_store* store);
+void vorn_objects_store_mark_destructed(vorn_objects_store* store);
+void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown);
+
+// Properties.
+enum vorn_guard : uint32_t { IN_GET = 1, IN_SET = 2, IN_UNSET = 4, IN_ISSET = 8 };
+vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_string* name, bool silent); // null: dynamic
+int vorn_check_property_access(const vorn_object* object, vorn_string* key);
+uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name);
+void rebuild_object_properties(vorn_object* object);
+vorn_array* vorn_std_get_properties(vval* object);
+vval* vorn_std_read_property(vval* object, vval* name, int mode, void** cache_slot, vval* result);
+void vorn_std_write_property(vval* object, vval* name, vval* value, void** cache_slot);
+vval* vorn_std_get_property_ptr_ptr(vval* object, vval* name, int mode, void** cache_slot);
+int vorn_std_has_property(vval* object, vval* name, int check, void** cache_slot);
+void vorn_std_unset_property(vval* object, vval* name, void** cache_slot);
+
+// Methods, static members, comparison, conversion.
+int vorn_check_protected(const vorn_class_entry* ce, const vorn_class_entry* scope);
+int vorn_check_private(const vorn_function* function, const vorn_class_entry* ce, vorn_string* lower_name);
+vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* method, bool is_static);
+vorn_function* vorn_std_get_method(vorn_object** object, vorn_string* name, const vval* key);
+vorn_function* vorn_std_get_static_method(vorn_class_entry* ce, vorn_string* name, const vval* key);
+vorn_function* vorn_std_get_constructor(vorn_object* object);
+void vorn_class_init_statics(vorn_class_entry* ce);
+vval* vorn_std_get_static_property(vorn_class_entry* ce, vorn_string* name, bool silent);
+bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* name);
+vorn_string* vorn_std_get_class_name(const vorn_object* object);
+int vorn_std_compare_objects(vval* o1, vval* o2);
+int vorn_std_cast_object_tostring(vval* object, vval* result, int type);
+vorn_array* vorn_std_get_debug_info(vval* object, int* is_temporary);
+vval* vorn_std_read_dimension(vval* object, vval* offset, int mode, vval* result);
+void vorn_std_write_dimension(vval* object, vval* offset, vval* value);
+int vorn_std_has_dimension(vval* object, vval* offset, int check_empty);
+void vorn_std_unset_dimension(vval* object, vval* offset);
+int vorn_std_get_closure(vval* object, vorn_class_entry** ce, vorn_function** function, vorn_object** bound);
+vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count);
+}
+
+// Allocation of a native class's own record, whose vorn_object comes last: size of the record plus the declared slots.
+inline size_t vorn_object_slots_size(const vorn_class_entry* ce) {
+    return sizeof(vval) * (ce->default_properties_count + (ce->has(VORN_CLASS_USES_GUARDS) ? 1 : 0));
+}
+// The native record around an object header: vorn_native<my_record>(object), with `vorn_object std` as its last field.
+template <class T> inline T* vorn_native(vorn_object* object) {
+    return reinterpret_cast<T*>(reinterpret_cast<char*>(object) - offsetof(T, std));
+}

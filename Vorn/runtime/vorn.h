@@ -1,0 +1,97 @@
+// The engine's life: process start and end, requests, and what the host hands it.
+#pragma once
+
+#include <cstdarg>
+#include <cstdio>
+
+#include "vorn_errors.h"
+#include "vorn_smart_str.h"
+#include "vorn_stream.h"
+
+struct vorn_extension;
+
+inline constexpr const char VORN_BUILD_ID[] = "API20180731,NTS";
+inline constexpr uint32_t VORN_MODULE_API_NO = 20180731;
+
+struct vorn_host_hooks {
+    void (*report_error)(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
+    size_t (*print_formatted)(const char* format, ...);
+    size_t (*write_output)(const char* bytes, size_t length);
+    FILE* (*open_file)(const char* filename, vorn_string** opened_path); // null: the engine's own
+    void (*handle_message)(int message, const void* data);
+    vval* (*lookup_directive)(vorn_string* name);
+    void (*run_ticks)(int count);
+    void (*handle_timeout)(int seconds);
+    int (*open_script_stream)(const char* filename, vorn_file_handle* handle);
+    void (*format_to_smart_string)(smart_string* builder, const char* format, va_list arguments);
+    void (*format_to_smart_str)(smart_str* builder, const char* format, va_list arguments);
+    char* (*read_environment)(const char* name, size_t length);
+    vorn_string* (*resolve_include_path)(const char* filename, size_t length);
+};
+
+enum vorn_message : int {
+    VORN_MESSAGE_INCLUDE_FAILED = 1,
+    VORN_MESSAGE_REQUIRE_FAILED = 2,
+    VORN_MESSAGE_HIGHLIGHT_FAILED = 3,
+};
+
+struct vorn_utility_values {
+    const char* import_use_extension; // ".kiv"
+    uint32_t import_use_extension_length;
+    bool html_errors;
+};
+
+extern "C" {
+
+extern vorn_utility_values vorn_uv;
+
+// The host's hooks, installed by vorn_startup.
+extern void (*vorn_error_cb)(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
+extern size_t (*vorn_printf)(const char* format, ...);
+extern size_t (*vorn_write)(const char* bytes, size_t length);
+extern FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
+extern void (*vorn_message_handler_hook)(int message, const void* data);
+extern vval* (*vorn_directive_lookup_hook)(vorn_string* name);
+extern void (*vorn_ticks_function)(int count);
+extern void (*vorn_on_timeout)(int seconds);
+extern int (*vorn_stream_open_function)(const char* filename, vorn_file_handle* handle);
+extern void (*vorn_format_to_smart_string_hook)(smart_string* builder, const char* format, va_list arguments);
+extern void (*vorn_format_to_smart_str_hook)(smart_str* builder, const char* format, va_list arguments);
+extern char* (*vorn_getenv)(const char* name, size_t length);
+extern vorn_string* (*vorn_resolve_path)(const char* filename, size_t length);
+extern int (*vorn_post_startup_cb)();
+
+int vorn_startup(const vorn_host_hooks* hooks);
+int vorn_post_startup();
+void vorn_shutdown();
+void vorn_register_standard_ini_entries();
+void vorn_set_uv(const vorn_utility_values* values);
+const char* get_vorn_version();
+void vorn_append_version_info(const vorn_extension* extension);
+
+void vorn_activate();         // request start
+void vorn_call_destructors(); // request end, script code still runs
+void vorn_deactivate();       // request end
+
+void vorn_message_dispatcher(int message, const void* data);
+vval* vorn_get_configuration_directive(vorn_string* name);
+void vorn_try_exception_handler();
+int vorn_execute_scripts(int kind, vval* retval, int count, ...); // vorn_file_handle*...
+char* vorn_make_compiled_string_description(const char* name);
+
+// Formatted text in request memory; conversions as in vorn_format.h. A maximum length of 0 is no limit.
+size_t vorn_vspprintf(char** out, size_t max_length, const char* format, va_list arguments);
+size_t vorn_spprintf(char** out, size_t max_length, const char* format, ...);
+size_t vorn_spprintf_unchecked(char** out, size_t max_length, const char* format, ...);
+vorn_string* vorn_vstrpprintf(size_t max_length, const char* format, va_list arguments);
+vorn_string* vorn_strpprintf(size_t max_length, const char* format, ...);
+vorn_string* vorn_strpprintf_unchecked(size_t max_length, const char* format, ...);
+
+// Printing values.
+bool vorn_make_printable_vval(vval* value, vval* copy); // false: it is a string already
+size_t vorn_print_vval(vval* value, int indent);
+vorn_string* vorn_print_vval_r_to_str(vval* value, int indent);
+void vorn_print_vval_r(vval* value, int indent);
+void vorn_print_flat_vval_r(vval* value);
+void free_estring(char** text);
+}

@@ -1,0 +1,15 @@
+// The Core module: functions about functions, classes, errors and the engine itself; backtraces.
+#pragma once
+
+#include "vorn_modules.h"
+
+enum vorn_backtrace_option : int { DEBUG_BACKTRACE_PROVIDE_OBJECT = 1, DEBUG_BACKTRACE_IGNORE_ARGS = 2 };
+
+extern "C" {
+extern vorn_module_entry vorn_builtin_module;
+
+int vorn_startup_builtin_functions();
+void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int limit); // limit 0: none
+void vorn_collect_call_args(vorn_execute_data* frame, vval* result);
+void vorn_print_backtrace_args(vorn_array* arguments);
+}

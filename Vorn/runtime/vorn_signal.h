@@ -1,0 +1,50 @@
+// Deferred signals: what arrives inside a critical section runs behind it.
+#pragma once
+
+#include <csignal>
+
+inline constexpr int VORN_SIGNAL_QUEUE_SIZE = 64;
+inline constexpr int VORN_SIGNAL_COUNT = 65;
+
+struct vorn_signal_entry {
+    int flags;
+    void* handler; // SIG_DFL, SIG_IGN or a function
+};
+
+struct vorn_signal_queue_entry {
+    int signo; // 0: free
+    siginfo_t siginfo;
+    vorn_signal_queue_entry* next;
+};
+
+struct vorn_signal_globals {
+    volatile int depth;
+    volatile int blocked;
+    volatile int running;
+    volatile int active;
+    unsigned char check;
+    unsigned char reset;
+    vorn_signal_entry handlers[VORN_SIGNAL_COUNT];
+    vorn_signal_queue_entry queue_slots[VORN_SIGNAL_QUEUE_SIZE];
+    vorn_signal_queue_entry* queue_head;
+    vorn_signal_queue_entry* queue_tail;
+    vorn_signal_queue_entry* free_slots;
+};
+
+extern "C" {
+extern vorn_signal_globals signal_globals;
+
+void vorn_signal_startup();
+void vorn_signal_init();
+void vorn_signal_activate();
+void vorn_signal_deactivate();
+int vorn_sigaction(int signo, const struct sigaction* act, struct sigaction* old);
+int vorn_signal(int signo, void (*handler)(int));
+void vorn_signal_handler_unblock();
+}
+
+inline void vorn_block_interruptions() { signal_globals.depth = signal_globals.depth + 1; }
+inline void vorn_unblock_interruptions() {
+    signal_globals.depth = signal_globals.depth - 1;
+    if (signal_globals.depth == 0 && signal_globals.blocked) vorn_signal_handler_unblock();
+}

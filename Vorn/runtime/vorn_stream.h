@@ -1,0 +1,51 @@
+// Script files as the compiler reads them.
+#pragma once
+
+#include <cstdio>
+
+#include "vorn_types.h"
+
+enum vorn_handle_type : int {
+    VORN_HANDLE_FILENAME = 0,
+    VORN_HANDLE_FD = 1,
+    VORN_HANDLE_FP = 2,
+    VORN_HANDLE_STREAM = 3,
+    VORN_HANDLE_MAPPED = 4, // contents are loaded
+};
+
+inline constexpr size_t VORN_MMAP_AHEAD = 32; // zero bytes behind loaded contents
+
+struct vorn_stream {
+    void* stream_handle;
+    int is_tty;
+    struct {
+        size_t map_len;
+        size_t map_pos;
+        void* map_addr;
+        char* map_buf;
+        void* old_handle;
+        void (*old_closer)(void* handle);
+    } mapping;
+    size_t (*reader)(void* handle, char* buffer, size_t length);
+    size_t (*fsizer)(void* handle);
+    void (*closer)(void* handle);
+};
+
+struct vorn_file_handle {
+    union {
+        int fd;
+        FILE* fp;
+        vorn_stream stream;
+    } handle;
+    const char* filename;
+    vorn_string* opened_path;
+    int type; // vorn_handle_type
+    bool free_filename;
+};
+
+extern "C" {
+int vorn_stream_open(const char* filename, vorn_file_handle* handle);
+int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length); // loads the whole contents
+void vorn_file_handle_dtor(vorn_file_handle* handle);
+int vorn_compare_file_handles(const vorn_file_handle* a, const vorn_file_handle* b);
+}

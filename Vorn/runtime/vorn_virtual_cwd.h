@@ -1,0 +1,84 @@
+// The request's own working directory, path resolution and its cache.
+#pragma once
+
+#include <sys/stat.h>
+#include <sys/types.h>
+#include <utime.h>
+
+#include <cstdint>
+#include <cstdio>
+#include <ctime>
+
+#include <dirent.h>
+
+inline constexpr size_t VCWD_PATH_MAX = 4096;
+inline constexpr int VCWD_LINK_MAX = 32;
+
+enum vcwd_mode : int { VCWD_EXPAND = 0, VCWD_FILEPATH = 1, VCWD_REALPATH = 2 };
+
+struct vorn_cwd_state {
+    char* cwd;
+    size_t cwd_length;
+};
+
+struct realpath_cache_bucket {
+    uint64_t key;
+    char* path;
+    char* realpath; // path itself where the two are equal
+    realpath_cache_bucket* next;
+    time_t expires;
+    uint16_t path_len;
+    uint16_t realpath_len;
+    bool is_dir;
+};
+
+struct vorn_cwd_globals {
+    vorn_cwd_state cwd;
+    int64_t cache_size;
+    int64_t cache_size_limit; // 0: no cache
+    int64_t cache_ttl;
+    realpath_cache_bucket* buckets[1024];
+};
+
+using vcwd_check = int (*)(const vorn_cwd_state* state); // non-zero refuses the path
+
+extern "C" {
+extern vorn_cwd_globals cwd_globals;
+
+void virtual_cwd_startup();
+void virtual_cwd_activate();
+void virtual_cwd_deactivate();
+void virtual_cwd_shutdown();
+char* virtual_getcwd_ex(size_t* length);
+char* virtual_getcwd(char* buffer, size_t size);
+int virtual_file_ex(vorn_cwd_state* state, const char* path, vcwd_check check, int mode);
+int virtual_chdir(const char* path);
+int virtual_chdir_file(const char* path, int (*change)(const char* path));
+int virtual_filepath(const char* path, char** out);
+int virtual_filepath_ex(const char* path, char** out, vcwd_check check);
+char* virtual_realpath(const char* path, char* buffer);
+char* vare_realpath(const char* path, char* buffer);
+
+realpath_cache_bucket* realpath_cache_lookup(const char* path, size_t length, time_t now);
+void realpath_cache_del(const char* path, size_t length);
+void realpath_cache_clean();
+int64_t realpath_cache_size();
+int64_t realpath_cache_max_buckets();
+realpath_cache_bucket** realpath_cache_get_buckets();
+
+FILE* virtual_fopen(const char* path, const char* mode);
+int virtual_access(const char* path, int mode);
+int virtual_utime(const char* path, const utimbuf* times);
+int virtual_chmod(const char* path, mode_t mode);
+int virtual_chown(const char* path, uid_t owner, gid_t group, int link);
+int virtual_open(const char* path, int flags, ...);
+int virtual_creat(const char* path, mode_t mode);
+int virtual_rename(const char* from, const char* to);
+int virtual_stat(const char* path, struct stat* buffer);
+int virtual_lstat(const char* path, struct stat* buffer);
+int virtual_unlink(const char* path);
+int virtual_mkdir(const char* path, mode_t mode);
+int virtual_rmdir(const char* path);
+DIR* virtual_opendir(const char* path);
+FILE* virtual_popen(const char* command, const char* mode);
+}

@@ -1,0 +1,178 @@
+// Call frames, the stack they lie on, and running code from outside the virtual machine.
+#pragma once
+
+#include "vorn_code.h"
+
+enum vorn_frame_flag : uint32_t { // in the type word of the frame's This
+    FRAME_CODE = 1u << 16,        // code of a file or eval, not a function
+    FRAME_TOP = 1u << 17,         // leaving it ends this run of the executor
+    FRAME_EXTRA_ARGS = 1u << 18,  // extra arguments behind the temporaries must be released
+    FRAME_CONSTRUCTOR = 1u << 19, // called by `new`
+    FRAME_HAS_SYMBOL_TABLE = 1u << 20,
+    FRAME_CLOSURE = 1u << 21,      // leaving releases the closure that holds func
+    FRAME_RELEASE_THIS = 1u << 22, // leaving releases the bound object
+    FRAME_OWN_PAGE = 1u << 23,     // memory of its own: a page that it opened, or a generator's copy
+    FRAME_GENERATOR = 1u << 24,
+    FRAME_DYNAMIC = 1u << 25, // called by a name or value, or from native code
+    FRAME_FAKE_CLOSURE = 1u << 26,
+    FRAME_SEND_BY_REF = 1u << 27, // the argument being prepared goes by reference
+};
+
+struct vorn_execute_data {
+    const vorn_op* opline;
+    vorn_execute_data* call; // innermost call being prepared
+    vval* return_value;      // null: nobody wants it
+    vorn_function* func;
+    vval This; // bound object, or called class, or null; frame flags in its type word, argument count behind it
+    vorn_execute_data* prev_execute_data;
+    vorn_array* symbol_table;
+    void** run_time_cache;
+    void* unused;
+
+    uint32_t call_info() const { return This.tag_word; }
+    bool has(uint32_t flag) const { return This.tag_word & flag; }
+    void add(uint32_t flag) { This.tag_word |= flag; }
+    void drop(uint32_t flag) { This.tag_word &= ~flag; }
+    uint32_t num_args() const { return This.num_args; }
+    vval* slot(uint32_t offset) { return reinterpret_cast<vval*>(reinterpret_cast<char*>(this) + offset); }
+    vval* cv(uint32_t index) { return reinterpret_cast<vval*>(this) + VORN_FRAME_HEAD_SLOTS + index; }
+    vval* arg(uint32_t n) { return cv(n - 1); } // counted from 1
+    vorn_object* this_object() const { return This.is_object() ? This.obj : nullptr; }
+};
+
+struct vorn_vm_stack_page {
+    vval* top; // first free cell, while the page is not the current one
+    vval* end;
+    vorn_vm_stack_page* prev;
+    void* unused;
+};
+using vorn_vm_stack = vorn_vm_stack_page*;
+
+// A call from native code, and what its callable resolved to.
+struct vorn_fcall_info {
+    size_t size; // 0: unset
+    vval function_name;
+    vval* retval;
+    vval* params;
+    vorn_object* object;
+    bool no_separation;
+    uint32_t param_count;
+};
+struct vorn_fcall_info_cache {
+    vorn_function* function_handler; // null: not resolved yet
+    vorn_class_entry* calling_scope;
+    vorn_class_entry* called_scope;
+    vorn_object* object;
+};
+inline constexpr vorn_fcall_info empty_fcall_info{};
+inline constexpr vorn_fcall_info_cache empty_fcall_info_cache{};
+
+enum vorn_class_fetch : uint32_t {
+    CLASS_FETCH_BY_NAME = 0,
+    CLASS_FETCH_SELF = 1,
+    CLASS_FETCH_PARENT = 2,
+    CLASS_FETCH_STATIC = 3,
+    CLASS_FETCH_AUTO = 4,
+    CLASS_FETCH_INTERFACE = 5,
+    CLASS_FETCH_TRAIT = 6,
+    CLASS_FETCH_MASK = 0xF,
+    CLASS_FETCH_NO_AUTOLOAD = 0x80,
+    CLASS_FETCH_SILENT = 0x100,
+    CLASS_FETCH_EXCEPTION = 0x200,
+};
+enum vorn_constant_lookup : uint32_t { CONSTANT_UNQUALIFIED = 0x10, CONSTANT_IN_NAMESPACE = 0x100 };
+
+using vorn_user_opcode_handler = int (*)(vorn_execute_data* frame);
+enum vorn_user_opcode_action : int {
+    VORN_USER_OPCODE_CONTINUE = 0,
+    VORN_USER_OPCODE_RETURN = 1,
+    VORN_USER_OPCODE_DISPATCH = 2,
+    VORN_USER_OPCODE_ENTER = 3,
+    VORN_USER_OPCODE_LEAVE = 4,
+    VORN_USER_OPCODE_DISPATCH_TO = 0x100, // plus an opcode
+};
+
+extern "C" {
+
+// Hooks.
+extern void (*vorn_execute_ex)(vorn_execute_data* frame);
+extern void (*vorn_execute_internal)(vorn_execute_data* frame, vval* return_value); // null: the handler is called
+extern void (*vorn_interrupt_function)(vorn_execute_data* frame);
+
+void execute_ex(vorn_execute_data* frame);
+void execute_internal(vorn_execute_data* frame, vval* return_value);
+void vorn_execute(vorn_op_array* op_array, vval* return_value);
+
+// Instructions and their handlers.
+void vorn_vm_setup();
+void vorn_vm_teardown();
+int vorn_vm_kind();
+void vorn_vm_set_opcode_handler(vorn_op* op);
+void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info);
+int vorn_vm_call_opcode_handler(vorn_execute_data* frame);
+int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
+vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);
+void vorn_serialize_opcode_handler(vorn_op* op);
+void vorn_deserialize_opcode_handler(vorn_op* op);
+const void* vorn_get_opcode_handler_func(const vorn_op* op);
+const vorn_op* vorn_get_halt_op();
+vval* vorn_get_vval_ptr(const vorn_op* op, int kind, uint32_t operand, vorn_execute_data* frame, vval** release);
+vval* vorn_get_compiled_variable_value(vorn_execute_data* frame, uint32_t offset);
+
+// Frames and the stack.
+void vorn_vm_stack_init();
+void vorn_vm_stack_init_ex(size_t page_size);
+void vorn_vm_stack_destroy();
+void* vorn_vm_stack_extend(size_t size);
+void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
+void vorn_init_code_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
+void vorn_init_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
+void vorn_free_compiled_variables(vorn_execute_data* frame);
+void vorn_clean_and_cache_symbol_table(vorn_array* table);
+vorn_array* vorn_rebuild_symbol_table();
+void vorn_attach_symbol_table(vorn_execute_data* frame);
+void vorn_detach_symbol_table(vorn_execute_data* frame);
+int vorn_set_local_var(vorn_string* name, vval* value, int force);
+int vorn_set_local_var_str(const char* name, size_t length, vval* value, int force);
+int vorn_delete_global_variable(vorn_string* name);
+
+// Calls from native code: SUCCESS means that the function was entered; look for a pending exception afterwards.
+int vorn_call_function(vorn_fcall_info* call, vorn_fcall_info_cache* cache);
+int _call_user_function_ex(vval* object, vval* function_name, vval* retval, uint32_t param_count, vval* params,
+                           bool no_separation);
+
+// Classes, constants, code in strings.
+vorn_class_entry* vorn_lookup_class(vorn_string* name);
+vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, const vval* key, int use_autoload);
+vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags);
+vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, const vval* key, uint32_t flags);
+int vval_update_constant(vval* value);
+int vval_update_constant_ex(vval* value, vorn_class_entry* scope);
+int vorn_use_undefined_constant(vorn_string* name, uint32_t flags, vval* result);
+int vorn_eval_string(const char* code, vval* result, const char* description);
+int vorn_eval_stringl(const char* code, size_t length, vval* result, const char* description);
+int vorn_eval_string_ex(const char* code, vval* result, const char* description, int handle_exceptions);
+int vorn_eval_stringl_ex(const char* code, size_t length, vval* result, const char* description, int handle_exceptions);
+
+// The time limit.
+void vorn_set_timeout(int64_t seconds, int install);
+void vorn_unset_timeout();
+[[noreturn]] void vorn_timeout(int unused);
+
+// What runs right now.
+bool vorn_is_executing();
+const char* vorn_get_executed_filename(); // "[no active file]" without one
+vorn_string* vorn_get_executed_filename_ex();
+uint32_t vorn_get_executed_lineno();
+vorn_class_entry* vorn_get_executed_scope();
+vorn_class_entry* vorn_get_called_scope(vorn_execute_data* frame);
+vorn_object* vorn_get_this_object(vorn_execute_data* frame);
+const char* get_active_function_name();
+const char* get_active_class_name(const char** separator);
+int vorn_forbid_dynamic_call(const char* function_name);
+
+// The executor's part of a request.
+void vorn_executor_activate();
+void vorn_call_shutdown_destructors();
+void vorn_executor_deactivate();
+}
