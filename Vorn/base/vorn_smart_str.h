@@ -20,7 +20,7 @@ extern "C" {
 void smart_str_erealloc(smart_str* builder, size_t length); // room for a content of length bytes
 void smart_str_realloc(smart_str* builder, size_t length);  // the same in persistent memory
 void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t length);
-void smart_str_append_printf(smart_str* builder, const char* format, ...); // conversions: vorn_format.h
+void smart_str_append_printf(smart_str* builder, const char* format, ...) VORN_PRINTF(2, 3); // vorn_format.h
 void _smart_string_alloc(smart_string* builder, size_t more);
 void _smart_string_alloc_persistent(smart_string* builder, size_t more);
 }

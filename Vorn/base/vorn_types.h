@@ -14,6 +14,9 @@
 #define VORN_INLINE inline __attribute__((always_inline))
 #define VORN_LIKELY(x) __builtin_expect(!!(x), 1)
 #define VORN_UNLIKELY(x) __builtin_expect(!!(x), 0)
+// The compiler checks the arguments against the format (their positions, from 1; first 0: a va_list). It knows C's
+// conversions only; vorn_format.h has more.
+#define VORN_PRINTF(text, first) __attribute__((format(printf, text, first)))
 
 struct vorn_array;
 struct vorn_ast;

@@ -24,7 +24,7 @@ extern void (*vorn_throw_exception_hook)(vval* exception);
 void vorn_register_throwables();
 
 vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code); // null class: Exception
-vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...);
+vorn_object* vorn_throw_exception_ex(vorn_class_entry* ce, int64_t code, const char* format, ...) VORN_PRINTF(3, 4);
 vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, const char* message, int64_t code, int severity);
 void vorn_throw_exception_object(vval* exception);   // takes over the holder
 void vorn_throw_exception_internal(vval* exception); // null: raises again what is pending

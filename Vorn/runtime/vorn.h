@@ -15,7 +15,7 @@ inline constexpr uint32_t VORN_MODULE_API_NO = 20180731;
 
 struct vorn_host_hooks {
     void (*report_error)(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
-    size_t (*print_formatted)(const char* format, ...);
+    size_t (*print_formatted)(const char* format, ...) VORN_PRINTF(1, 2);
     size_t (*write_output)(const char* bytes, size_t length);
     FILE* (*open_file)(const char* filename, vorn_string** opened_path); // null: the engine's own
     void (*handle_message)(int message, const void* data);
@@ -47,7 +47,7 @@ extern vorn_utility_values vorn_uv;
 
 // The host's hooks, installed by vorn_startup.
 extern void (*vorn_error_cb)(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
-extern size_t (*vorn_printf)(const char* format, ...);
+extern size_t (*vorn_printf)(const char* format, ...) VORN_PRINTF(1, 2);
 extern size_t (*vorn_write)(const char* bytes, size_t length);
 extern FILE* (*vorn_fopen)(const char* filename, vorn_string** opened_path);
 extern void (*vorn_message_handler_hook)(int message, const void* data);
@@ -81,10 +81,10 @@ char* vorn_make_compiled_string_description(const char* name);
 
 // Formatted text in request memory; conversions as in vorn_format.h. A maximum length of 0 is no limit.
 size_t vorn_vspprintf(char** out, size_t max_length, const char* format, va_list arguments);
-size_t vorn_spprintf(char** out, size_t max_length, const char* format, ...);
+size_t vorn_spprintf(char** out, size_t max_length, const char* format, ...) VORN_PRINTF(3, 4);
 size_t vorn_spprintf_unchecked(char** out, size_t max_length, const char* format, ...);
 vorn_string* vorn_vstrpprintf(size_t max_length, const char* format, va_list arguments);
-vorn_string* vorn_strpprintf(size_t max_length, const char* format, ...);
+vorn_string* vorn_strpprintf(size_t max_length, const char* format, ...) VORN_PRINTF(2, 3);
 vorn_string* vorn_strpprintf_unchecked(size_t max_length, const char* format, ...);
 
 // Printing values.

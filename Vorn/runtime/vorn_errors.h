@@ -40,15 +40,15 @@ struct vorn_error_handling {
 extern "C" {
 
 // Formats as vorn_format.h says. Fatal levels don't return when the host's callback unwinds.
-void vorn_error(int level, const char* format, ...);
-[[noreturn]] void vorn_error_noreturn(int level, const char* format, ...);
+void vorn_error(int level, const char* format, ...) VORN_PRINTF(2, 3);
+[[noreturn]] void vorn_error_noreturn(int level, const char* format, ...) VORN_PRINTF(2, 3);
 [[noreturn]] void _vorn_bailout(const char* file, uint32_t line); // unwinds to the innermost guard
 
-void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...); // null: Error
-void vorn_type_error(const char* format, ...);
-void vorn_internal_type_error(bool throw_exception, const char* format, ...);           // else a warning
-void vorn_internal_argument_count_error(bool throw_exception, const char* format, ...); // else a warning
-void vorn_output_debug_string(bool trigger_break, const char* format, ...);
+void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...) VORN_PRINTF(2, 3); // null: Error
+void vorn_type_error(const char* format, ...) VORN_PRINTF(1, 2);
+void vorn_internal_type_error(bool throw_exception, const char* format, ...) VORN_PRINTF(2, 3); // else a warning
+void vorn_internal_argument_count_error(bool throw_exception, const char* format, ...) VORN_PRINTF(2, 3); // the same
+void vorn_output_debug_string(bool trigger_break, const char* format, ...) VORN_PRINTF(2, 3);
 
 void vorn_save_error_handling(vorn_error_handling* current);
 void vorn_replace_error_handling(int mode, vorn_class_entry* exception_class, vorn_error_handling* current);
