@@ -1,0 +1,7 @@
+#pragma once
+
+enum {
+    SOF_TIMESTAMPING_TX_SOFTWARE = 1 << 1,
+    SOF_TIMESTAMPING_RX_SOFTWARE = 1 << 3,
+    SOF_TIMESTAMPING_SOFTWARE = 1 << 4,
+};
