@@ -1,0 +1,342 @@
+// How instructions are written, and how a written instruction becomes the handlers in its slots.
+//
+// An instruction is a struct with a static template `run`, one for all operand kinds, that does the work and returns the
+// instruction to run next:
+//
+//     struct Mod {
+//         template <Kind A, Kind B> requires(A != Kind::None && B != Kind::None)
+//         static VM_INLINE Next run(Frame* f, Next op) { … return op + 1; }
+//     };
+//
+// Its template parameters are the digits of its slot: operand kinds first, then an int where the opcode has another rule
+// (see vm_rules). What the constraint excludes becomes "no handler". A family lists its instructions in one array:
+//
+//     const vm_entry vm_arithmetic[] = {instruction<VORN_MOD, Mod>(), …, {}};
+//
+// Fast paths call nothing that can throw. Everything slow is a function of its own (VM_COLD) in tail position: it stores
+// f->opline = op first and ends with `return resume_after(f)`, since an exception redirects the frame's opline.
+#pragma once
+
+#include "vorn_globals.h"
+#include "vorn_opcodes.h"
+#include "vorn_operators.h"
+
+// Optimised builds jump from handler to handler; the others call one after another from execute_ex.
+#ifndef VM_TAIL_CALLS
+#ifdef NDEBUG
+#define VM_TAIL_CALLS 1
+#else
+#define VM_TAIL_CALLS 0
+#endif
+#endif
+
+#define VM_INLINE inline __attribute__((always_inline))
+#define VM_COLD __attribute__((noinline, cold))
+#define VM_SLOW __attribute__((noinline)) // slow, but not rare
+
+using Frame = vorn_execute_data;
+using Next = const vorn_op*;
+
+// ---- operands ----
+
+// The digits that operand kinds have in slot numbers. Temporaries and variables share a body, as Tmp, unless the
+// instruction says `static constexpr bool distinct = true`.
+enum class Kind : uint8_t { Const = 0, Tmp = 1, Var = 2, None = 3, Cv = 4 };
+
+inline constexpr bool is_tmpvar(Kind k) { return k == Kind::Tmp || k == Kind::Var; }
+
+template <Kind K> VM_INLINE vval* operand(Frame* f, Next op, uint32_t field) {
+    static_assert(K != Kind::None);
+    if constexpr (K == Kind::Const)
+        return reinterpret_cast<vval*>(reinterpret_cast<char*>(const_cast<vorn_op*>(op)) + static_cast<int32_t>(field));
+    else return f->slot(field);
+}
+template <Kind K> VM_INLINE vval* operand1(Frame* f, Next op) { return operand<K>(f, op, op->op1); }
+template <Kind K> VM_INLINE vval* operand2(Frame* f, Next op) { return operand<K>(f, op, op->op2); }
+VM_INLINE vval* result(Frame* f, Next op) { return f->slot(op->result); }
+VM_INLINE bool result_used(Next op) { return op->result_type != OPERAND_UNUSED; }
+
+// Notice "Undefined variable: …"; gives the shared null cell.
+VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset);
+
+// For reading on a slow path: an undefined variable is reported and reads as null.
+template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field) {
+    if constexpr (K == Kind::Cv)
+        if (VORN_UNLIKELY(value->is_undef())) return report_undefined_variable(f, field);
+    return value;
+}
+
+// Temporaries belong to the instruction that reads them.
+template <Kind K> VM_INLINE void free_operand(vval* value) {
+    if constexpr (is_tmpvar(K)) vval_release_nogc(value);
+}
+
+// ---- where to go next ----
+
+VM_INLINE Next jump_target(Next op, uint32_t offset) {
+    return reinterpret_cast<Next>(reinterpret_cast<const char*>(op) + static_cast<int32_t>(offset));
+}
+
+// Goes on where the frame says: behind its opline, or at it.
+VM_INLINE Next resume_after(Frame* f) { return f->opline + 1; }
+VM_INLINE Next resume_at(Frame* f) { return f->opline; }
+
+// An instruction whose handler takes frame and instruction anew from the executor state. For bodies that can't know
+// beforehand that the frame changes.
+extern const vorn_op vm_switch_op;
+// Ends this run of the executor.
+extern vorn_op vm_halt_op;
+
+VM_COLD Next vm_interrupt(Frame* f, Next next);
+
+// Leaves a frame as a return does: releases its variables and what it holds, makes the caller current (or ends this run)
+// and gives the instruction behind the call, or the exception trampoline.
+Next vm_leave(Frame* f);
+
+// Every taken jump and every call polls the interrupt flag.
+VM_INLINE Next poll(Frame* f, Next next) {
+    return VORN_UNLIKELY(executor_globals.vm_interrupt) ? vm_interrupt(f, next) : next;
+}
+VM_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
+
+// After something that may have thrown in a frame whose opline stands: true when an exception is pending.
+VM_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
+
+// A comparison that was decided without a call does the conditional jump behind it at once and writes no result.
+VM_INLINE Next branch_on(Frame* f, Next op, bool truth) {
+    Next next = op + 1;
+    if (VORN_LIKELY(next->opcode == VORN_JMPZ)) return truth ? op + 2 : jump(f, next, next->op2);
+    if (next->opcode == VORN_JMPNZ) return truth ? jump(f, next, next->op2) : op + 2;
+    result(f, op)->set_bool(truth);
+    return next;
+}
+
+// ---- handlers ----
+
+using Step = Next (*)(Frame*, Next);
+#if VM_TAIL_CALLS
+using Handler = void (*)(Frame*, Next);
+#ifdef __clang__
+#define VM_TAIL [[clang::musttail]]
+#else
+#define VM_TAIL
+#endif
+
+template <auto Body> void thread(Frame* f, Next op) {
+    op = Body(f, op);
+    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
+}
+// For instructions that change frames.
+template <auto Body> void thread_switching(Frame* f, Next op) {
+    op = Body(f, op);
+    f = executor_globals.current_execute_data;
+    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
+}
+// One instruction run from outside.
+template <auto Body> VM_COLD Next step(Frame* f, Next op) { return Body(f, op); }
+#else
+using Handler = Step;
+template <auto Body> Next thread(Frame* f, Next op) { return Body(f, op); }
+template <auto Body> Next thread_switching(Frame* f, Next op) { return Body(f, op); }
+#endif
+
+struct vm_slot {
+    Handler handler;
+    Step step;
+};
+
+Next no_handler(Frame* f, Next op); // the body for combinations that the compiler never makes
+
+template <auto Body, bool Switching> constexpr vm_slot make_slot() {
+#if VM_TAIL_CALLS
+    return {Switching ? thread_switching<Body> : thread<Body>, step<Body>};
+#else
+    return {thread<Body>, thread<Body>};
+#endif
+}
+
+// ---- slot rules: how the slot of an instruction follows from its fields ----
+
+enum vm_rule : uint32_t {
+    RULE_OP1 = 0x10000,        // ×5: kind of operand 1
+    RULE_OP2 = 0x20000,        // ×5: kind of operand 2
+    RULE_DATA = 0x40000,       // ×5: kind of the next instruction's operand 1
+    RULE_RESULT = 0x80000,     // ×2: the result is used
+    RULE_QUICK = 0x100000,     // ×2: argument number up to 12
+    RULE_BRANCH = 0x200000,    // ×3: followed by JMPZ (1) or JMPNZ (2)
+    RULE_FORM = 0x400000,      // ×3: extended value names ASSIGN_DIM (1) or ASSIGN_OBJ (2)
+    RULE_COMMUTATIVE = 0x800000,
+    RULE_ISSET = 0x1000000, // ×2: bit 0 of the extended value
+    RULE_EXTRA = RULE_DATA | RULE_RESULT | RULE_QUICK | RULE_BRANCH | RULE_FORM | RULE_ISSET,
+};
+
+inline constexpr uint32_t vm_extra_digits(uint32_t rules) {
+    if (rules & RULE_DATA) return 5;
+    if (rules & (RULE_BRANCH | RULE_FORM)) return 3;
+    return rules & RULE_EXTRA ? 2 : 1;
+}
+inline constexpr uint32_t vm_slot_count(uint32_t rules) {
+    return (rules & RULE_OP1 ? 5 : 1) * (rules & RULE_OP2 ? 5 : 1) * vm_extra_digits(rules);
+}
+
+struct vm_rule_table {
+    uint32_t rules[VORN_OPCODE_COUNT];
+
+    constexpr void set(uint32_t rule, std::initializer_list<vorn_opcode> opcodes) {
+        for (vorn_opcode opcode : opcodes) rules[opcode] |= rule;
+    }
+};
+
+inline constexpr vm_rule_table vm_rules = [] {
+    vm_rule_table t{}; // opcodes that are not named have one slot
+    t.set(RULE_OP1, {VORN_BW_NOT,        VORN_BOOL_NOT,      VORN_CAST,          VORN_QM_ASSIGN,
+                     VORN_POST_INC,      VORN_POST_DEC,      VORN_ECHO,          VORN_JMPZ,
+                     VORN_JMPNZ,         VORN_JMPZNZ,        VORN_JMPZ_EX,       VORN_JMPNZ_EX,
+                     VORN_MAKE_REF,      VORN_BOOL,          VORN_RETURN,        VORN_SEND_VAL,
+                     VORN_SEND_REF,      VORN_NEW,           VORN_INCLUDE_OR_EVAL, VORN_UNSET_VAR,
+                     VORN_FE_RESET_R,    VORN_EXIT,          VORN_FETCH_R,       VORN_FETCH_W,
+                     VORN_FETCH_RW,      VORN_FETCH_IS,      VORN_FETCH_FUNC_ARG, VORN_FETCH_UNSET,
+                     VORN_THROW,         VORN_CLONE,         VORN_RETURN_BY_REF, VORN_ISSET_ISEMPTY_VAR,
+                     VORN_SEND_VAR,      VORN_SEND_USER,     VORN_STRLEN,        VORN_TYPE_CHECK,
+                     VORN_VERIFY_RETURN_TYPE, VORN_FE_RESET_RW, VORN_YIELD_FROM, VORN_JMP_SET,
+                     VORN_GENERATOR_RETURN, VORN_COALESCE,   VORN_FETCH_CLASS_CONSTANT, VORN_SWITCH_LONG,
+                     VORN_SWITCH_STRING, VORN_IN_ARRAY,      VORN_COUNT,         VORN_GET_CLASS,
+                     VORN_GET_TYPE,      VORN_FUNC_GET_ARGS, VORN_PRE_INC,       VORN_PRE_DEC,
+                     VORN_SEND_VAR_EX,   VORN_SEND_VAL_EX});
+    t.set(RULE_OP2, {VORN_CASE, VORN_ROPE_INIT, VORN_ROPE_ADD, VORN_ROPE_END, VORN_FETCH_CLASS, VORN_INIT_USER_CALL,
+                     VORN_INIT_DYNAMIC_CALL, VORN_FETCH_LIST_W});
+    t.set(RULE_OP1 | RULE_OP2,
+          {VORN_ADD,           VORN_SUB,          VORN_DIV,           VORN_MOD,          VORN_SL,
+           VORN_SR,            VORN_CONCAT,       VORN_IS_SMALLER,    VORN_IS_SMALLER_OR_EQUAL, VORN_ASSIGN_REF,
+           VORN_FAST_CONCAT,   VORN_INIT_ARRAY,   VORN_ADD_ARRAY_ELEMENT, VORN_UNSET_DIM, VORN_UNSET_OBJ,
+           VORN_FETCH_DIM_R,   VORN_FETCH_OBJ_R,  VORN_FETCH_DIM_W,   VORN_FETCH_OBJ_W,  VORN_FETCH_DIM_RW,
+           VORN_FETCH_OBJ_RW,  VORN_FETCH_DIM_IS, VORN_FETCH_OBJ_IS,  VORN_FETCH_DIM_FUNC_ARG, VORN_FETCH_OBJ_FUNC_ARG,
+           VORN_FETCH_DIM_UNSET, VORN_FETCH_OBJ_UNSET, VORN_FETCH_LIST_R, VORN_INIT_METHOD_CALL,
+           VORN_INIT_STATIC_METHOD_CALL, VORN_ISSET_ISEMPTY_DIM_OBJ, VORN_PRE_INC_OBJ, VORN_PRE_DEC_OBJ,
+           VORN_POST_INC_OBJ,  VORN_POST_DEC_OBJ, VORN_INSTANCEOF,    VORN_ISSET_ISEMPTY_PROP_OBJ, VORN_YIELD,
+           VORN_POW,           VORN_SPACESHIP,    VORN_FETCH_STATIC_PROP_R, VORN_FETCH_STATIC_PROP_W,
+           VORN_FETCH_STATIC_PROP_RW, VORN_FETCH_STATIC_PROP_IS, VORN_FETCH_STATIC_PROP_FUNC_ARG,
+           VORN_FETCH_STATIC_PROP_UNSET, VORN_UNSET_STATIC_PROP, VORN_ISSET_ISEMPTY_STATIC_PROP,
+           VORN_ASSIGN_OBJ,    VORN_ASSIGN_DIM,   VORN_ASSIGN});
+    t.set(RULE_OP1 | RULE_OP2 | RULE_COMMUTATIVE, {VORN_MUL, VORN_BW_OR, VORN_BW_AND, VORN_BW_XOR, VORN_BOOL_XOR,
+                                                   VORN_IS_IDENTICAL, VORN_IS_NOT_IDENTICAL, VORN_IS_EQUAL,
+                                                   VORN_IS_NOT_EQUAL});
+    t.set(RULE_OP1 | RULE_OP2 | RULE_FORM,
+          {VORN_ASSIGN_ADD, VORN_ASSIGN_SUB, VORN_ASSIGN_MUL, VORN_ASSIGN_DIV, VORN_ASSIGN_MOD, VORN_ASSIGN_SL,
+           VORN_ASSIGN_SR, VORN_ASSIGN_CONCAT, VORN_ASSIGN_BW_OR, VORN_ASSIGN_BW_AND, VORN_ASSIGN_BW_XOR,
+           VORN_ASSIGN_POW});
+    t.set(RULE_DATA, {VORN_ASSIGN_OBJ, VORN_ASSIGN_DIM});
+    t.set(RULE_RESULT, {VORN_ASSIGN, VORN_PRE_INC, VORN_PRE_DEC, VORN_DO_FCALL, VORN_DO_ICALL, VORN_DO_UCALL,
+                        VORN_DO_FCALL_BY_NAME});
+    t.set(RULE_QUICK, {VORN_SEND_VAR_EX, VORN_SEND_VAL_EX, VORN_SEND_VAR_NO_REF_EX, VORN_CHECK_FUNC_ARG});
+    t.set(RULE_ISSET, {VORN_ISSET_ISEMPTY_CV});
+    return t;
+}();
+
+// Variants for operands whose types are known beforehand; only vorn_vm_set_opcode_handler_ex chooses them.
+enum vm_variant : uint16_t {
+    JMP_FORWARD = 3027,
+    ADD_LONG_NO_OVERFLOW = 3028, ADD_LONG = 3053, ADD_DOUBLE = 3078,
+    SUB_LONG_NO_OVERFLOW = 3103, SUB_LONG = 3128, SUB_DOUBLE = 3153,
+    MUL_LONG_NO_OVERFLOW = 3178, MUL_LONG = 3203, MUL_DOUBLE = 3228,
+    IS_EQUAL_LONG = 3253, IS_EQUAL_DOUBLE = 3328,
+    IS_NOT_EQUAL_LONG = 3403, IS_NOT_EQUAL_DOUBLE = 3478,
+    IS_SMALLER_LONG = 3553, IS_SMALLER_DOUBLE = 3628,
+    IS_SMALLER_OR_EQUAL_LONG = 3703, IS_SMALLER_OR_EQUAL_DOUBLE = 3778,
+    PRE_INC_LONG_NO_OVERFLOW = 3853, PRE_INC_LONG = 3855, PRE_INC_NUMBER = 3857,
+    PRE_DEC_LONG_NO_OVERFLOW = 3859, PRE_DEC_LONG = 3861, PRE_DEC_NUMBER = 3863,
+    POST_INC_LONG_NO_OVERFLOW = 3865, POST_INC_LONG = 3866, POST_INC_NUMBER = 3867,
+    POST_DEC_LONG_NO_OVERFLOW = 3868, POST_DEC_LONG = 3869, POST_DEC_NUMBER = 3870,
+    QM_ASSIGN_DOUBLE = 3871, QM_ASSIGN_NOT_COUNTED = 3876,
+    FETCH_DIM_R_INDEX = 3881,
+    SEND_VAR_SIMPLE = 3906, SEND_VAR_EX_SIMPLE = 3911, SEND_VAL_SIMPLE = 3916, SEND_VAL_EX_SIMPLE = 3917,
+    FE_FETCH_R_SIMPLE = 3918,
+    VM_NO_HANDLER_SLOT = 3920,
+};
+inline constexpr uint32_t VM_GENERIC_SLOTS = 3027;
+inline constexpr uint32_t VM_SLOTS = 3921;
+
+inline constexpr uint32_t vm_variant_rules(vm_variant v) {
+    constexpr uint32_t both = RULE_OP1 | RULE_OP2;
+    if (v < ADD_LONG_NO_OVERFLOW) return 0;
+    if (v < SUB_LONG_NO_OVERFLOW) return both | RULE_COMMUTATIVE;
+    if (v < MUL_LONG_NO_OVERFLOW) return both;
+    if (v < IS_EQUAL_LONG) return both | RULE_COMMUTATIVE;
+    if (v < IS_SMALLER_LONG) return both | RULE_BRANCH | RULE_COMMUTATIVE;
+    if (v < PRE_INC_LONG_NO_OVERFLOW) return both | RULE_BRANCH;
+    if (v < POST_INC_LONG_NO_OVERFLOW) return RULE_RESULT;
+    if (v < QM_ASSIGN_DOUBLE) return 0;
+    if (v < FETCH_DIM_R_INDEX) return RULE_OP1;
+    if (v < SEND_VAR_SIMPLE) return both;
+    if (v < SEND_VAL_SIMPLE) return RULE_OP1;
+    return v == FE_FETCH_R_SIMPLE ? uint32_t{RULE_RESULT} : 0;
+}
+
+// ---- from an instruction to its slots ----
+
+template <class Op> constexpr bool vm_switches = requires { Op::switches_frame; };
+template <class Op> constexpr Kind vm_kind(uint32_t digit) {
+    Kind kind = static_cast<Kind>(digit);
+    return kind == Kind::Var && !requires { Op::distinct; } ? Kind::Tmp : kind;
+}
+
+template <class Op, uint32_t Rules, uint32_t N> constexpr vm_slot vm_slot_of() {
+    constexpr bool s = vm_switches<Op>;
+    constexpr int extra = N % vm_extra_digits(Rules);
+    constexpr uint32_t kinds = N / vm_extra_digits(Rules);
+    constexpr Kind last = vm_kind<Op>(kinds % 5), first = vm_kind<Op>(kinds / 5);
+    constexpr uint32_t both = RULE_OP1 | RULE_OP2;
+    if constexpr ((Rules & both) == both && (Rules & RULE_EXTRA)) {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<first, last, extra>(f, op); })
+            return make_slot<Op::template run<first, last, extra>, s>();
+    } else if constexpr ((Rules & both) == both) {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<first, last>(f, op); })
+            return make_slot<Op::template run<first, last>, s>();
+    } else if constexpr ((Rules & both) && (Rules & RULE_EXTRA)) {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<last, extra>(f, op); })
+            return make_slot<Op::template run<last, extra>, s>();
+    } else if constexpr (Rules & both) {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<last>(f, op); })
+            return make_slot<Op::template run<last>, s>();
+    } else if constexpr (Rules & RULE_EXTRA) {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<extra>(f, op); })
+            return make_slot<Op::template run<extra>, s>();
+    } else {
+        return make_slot<Op::run, s>();
+    }
+    return make_slot<no_handler, false>();
+}
+
+template <class Op, uint32_t Rules> struct vm_slots {
+    vm_slot slots[vm_slot_count(Rules)];
+
+    template <size_t... N> static constexpr vm_slots make(std::index_sequence<N...>) {
+        return {{vm_slot_of<Op, Rules, N>()...}};
+    }
+};
+template <class Op, uint32_t Rules> inline constexpr vm_slots<Op, Rules> vm_slots_of =
+    vm_slots<Op, Rules>::make(std::make_index_sequence<vm_slot_count(Rules)>());
+
+// A row of a family: the opcode, or the first slot of a variant, and its handlers. An empty row ends the family.
+struct vm_entry {
+    uint16_t code;
+    uint16_t count;
+    const vm_slot* slots;
+};
+template <vorn_opcode Opcode, class Op> constexpr vm_entry instruction() {
+    constexpr uint32_t rules = vm_rules.rules[Opcode];
+    return {Opcode, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
+}
+template <vm_variant Variant, class Op> constexpr vm_entry variant() {
+    constexpr uint32_t rules = vm_variant_rules(Variant);
+    return {Variant, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
+}
+
+// The families, one for each file of instructions.
+#define VM_FAMILIES(X)                                                                                                 \
+    X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(compound) X(property)      \
+    X(static_property) X(call) X(callee) X(argument) X(types) X(returns) X(unwind) X(generator) X(variable) X(rope)   \
+    X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension)
+#define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[] __attribute__((weak));
+VM_FAMILIES(VM_DECLARE_FAMILY)
+#undef VM_DECLARE_FAMILY

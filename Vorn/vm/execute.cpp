@@ -1,0 +1,147 @@
+// Running frames: the executor's entry, interrupts, and the instructions that serve debuggers and ticks.
+#include <sys/resource.h>
+
+#include "dispatch.h"
+#include "frame.h"
+
+#include "vorn.h"
+#include "vorn_extensions.h"
+
+namespace {
+
+// Script code that native code calls nests on the machine's stack; below this address there is no room for more.
+char* stack_limit;
+constexpr size_t stack_reserve = 512 * 1024; // for native functions and error reporting
+
+void find_stack_limit() {
+    rlimit limit;
+    size_t size = 8 * 1024 * 1024;
+    if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY) size = limit.rlim_cur;
+    char* here = static_cast<char*>(__builtin_frame_address(0));
+    stack_limit = size > 2 * stack_reserve ? here - size + stack_reserve : here - size / 2;
+}
+
+#if VM_TAIL_CALLS
+void halt(Frame*, Next) {}
+void switch_frames(Frame* f, Next op) {
+    f = executor_globals.current_execute_data;
+    op = f->opline;
+    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
+}
+#else
+Next halt(Frame*, Next) { return nullptr; }
+Next switch_frames(Frame*, Next) { return executor_globals.current_execute_data->opline; }
+#endif
+
+} // namespace
+
+vorn_op vm_halt_op;
+const vorn_op vm_switch_op = {reinterpret_cast<const void*>(switch_frames), 0, 0, 0, 0, 0, 0, 0, 0, 0};
+
+VM_COLD Next vm_interrupt(Frame* f, Next next) {
+    f->opline = next;
+    do {
+        executor_globals.vm_interrupt = false;
+        if (executor_globals.timed_out) vorn_timeout(0);
+        if (!vorn_interrupt_function) break;
+        vorn_interrupt_function(executor_globals.current_execute_data);
+    } while (executor_globals.vm_interrupt);
+    return &vm_switch_op;
+}
+
+VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
+    if (!executor_globals.exception)
+        vorn_error(E_NOTICE, "Undefined variable: %s", f->func->op_array.cv_names[vorn_cv_index(offset)]->bytes);
+    return &executor_globals.null_value;
+}
+
+extern "C" {
+
+void (*vorn_execute_ex)(vorn_execute_data* frame) = execute_ex;
+void (*vorn_execute_internal)(vorn_execute_data* frame, vval* return_value);
+void (*vorn_interrupt_function)(vorn_execute_data* frame);
+
+void execute_ex(vorn_execute_data* frame) {
+    if (!frame) { // engine start
+        vm_halt_op = {};
+        vm_halt_op.handler = reinterpret_cast<const void*>(halt);
+        find_stack_limit();
+        return;
+    }
+    if (VORN_UNLIKELY(static_cast<char*>(__builtin_frame_address(0)) < stack_limit)) {
+        stack_limit -= stack_reserve / 2; // room for reporting it
+        vorn_error(E_ERROR, "Maximum nesting of calls through native functions reached");
+    }
+    Next op = poll(frame, frame->opline);
+#if VM_TAIL_CALLS
+    reinterpret_cast<Handler>(op->handler)(frame, op);
+#else
+    while ((op = reinterpret_cast<Handler>(op->handler)(frame, op))) frame = executor_globals.current_execute_data;
+#endif
+}
+
+void execute_internal(vorn_execute_data* frame, vval* return_value) {
+    frame->func->internal.handler(frame, return_value);
+}
+
+void vorn_execute(vorn_op_array* op_array, vval* return_value) {
+    if (executor_globals.exception) return;
+    Frame* current = executor_globals.current_execute_data;
+    vval self;
+    if (vorn_object* object = vorn_get_this_object(current)) self.set_object(object);
+    else self.ce = vorn_get_called_scope(current), self.tag_word = 0;
+
+    auto* function = reinterpret_cast<vorn_function*>(op_array);
+    Frame* frame = vm_push_frame(FRAME_CODE | FRAME_TOP | FRAME_HAS_SYMBOL_TABLE, function, 0, &self);
+    frame->symbol_table = current ? vorn_rebuild_symbol_table() : &executor_globals.symbol_table;
+    frame->prev_execute_data = current;
+    vorn_init_code_execute_data(frame, op_array, return_value);
+    vorn_execute_ex(frame);
+    vm_pop_frame(frame);
+}
+}
+
+// ---- instructions ----
+
+struct Nop {
+    static VM_INLINE Next run(Frame*, Next op) { return op + 1; }
+};
+
+struct Ticks {
+    static VM_INLINE Next run(Frame* f, Next op) {
+        if (static_cast<uint32_t>(++executor_globals.tick_count) < op->extended_value) return op + 1;
+        return due(f, op);
+    }
+    static VM_SLOW Next due(Frame* f, Next op) {
+        executor_globals.tick_count = 0;
+        f->opline = op;
+        if (vorn_ticks_function) vorn_ticks_function(static_cast<int>(op->extended_value));
+        return resume_after(f);
+    }
+};
+
+// Tells every loaded extension that has the hook.
+template <void (*vorn_extension::*Hook)(vorn_execute_data*)> struct ExtensionHook {
+    static VM_INLINE Next run(Frame* f, Next op) { return executor_globals.no_extensions ? op + 1 : call(f, op); }
+    static VM_SLOW Next call(Frame* f, Next op) {
+        f->opline = op;
+        vorn_llist_apply_with_argument(
+            &vorn_extensions,
+            [](void* extension, void* frame) {
+                if (auto hook = static_cast<vorn_extension*>(extension)->*Hook) hook(static_cast<Frame*>(frame));
+            },
+            f);
+        return resume_after(f);
+    }
+};
+
+const vm_entry vm_extension[] = {
+    instruction<VORN_NOP, Nop>(),
+    instruction<VORN_EXT_NOP, Nop>(),
+    instruction<VORN_OP_DATA, Nop>(),
+    instruction<VORN_TICKS, Ticks>(),
+    instruction<VORN_EXT_STMT, ExtensionHook<&vorn_extension::statement_handler>>(),
+    instruction<VORN_EXT_FCALL_BEGIN, ExtensionHook<&vorn_extension::fcall_begin_handler>>(),
+    instruction<VORN_EXT_FCALL_END, ExtensionHook<&vorn_extension::fcall_end_handler>>(),
+    {},
+};
