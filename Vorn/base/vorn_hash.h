@@ -184,6 +184,15 @@ VORN_INLINE void vorn_hash_link(const vorn_array* table, uint32_t index) {
     slot = index;
 }
 
+// An element on its way into another table: a reference that nobody shares is unwrapped, unless it closes a cycle with
+// the source.
+VORN_INLINE void vorn_hash_copy_element(vval* to, const vval* from, const vorn_array* source) {
+    if (from->is_reference() && from->ref->gc.refcount == 1 &&
+        !(from->ref->val.is_array() && from->ref->val.arr == source))
+        from = &from->ref->val;
+    vval_copy(to, from);
+}
+
 // Gives the table a new block for its size; the caller deals with the old one. All slots are empty, no bucket is set.
 void vorn_hash_new_storage(vorn_array* table, bool packed);
 
@@ -249,7 +258,7 @@ inline void vorn_hash_update_ptr(vorn_array* table, vorn_string* key, void* poin
 // Does the key stand for an integer? The first test settles nearly all keys.
 VORN_INLINE bool vorn_handle_numeric_str(const char* key, size_t length, uint64_t* index) {
     // A byte above 127 counts as below '9' here, as everywhere that looks at first bytes.
-    if (static_cast<signed char>(*key) > '9') return false;
+    if (length == 0 || static_cast<signed char>(*key) > '9') return false;
     return _vorn_handle_numeric_str_ex(key, length, index);
 }
 

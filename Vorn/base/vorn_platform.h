@@ -26,6 +26,9 @@ void vorn_ensure_fpu_mode();
 void vorn_cpu_startup();
 int vorn_cpu_supports(uint32_t feature);
 
+// The machine's stack is nearly used up: whoever recurses along data asks this and stops with an error.
+bool vorn_stack_is_short();
+
 extern const vorn_encoding* vorn_multibyte_encoding_utf32be;
 extern const vorn_encoding* vorn_multibyte_encoding_utf32le;
 extern const vorn_encoding* vorn_multibyte_encoding_utf16be;

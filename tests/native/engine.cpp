@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "vorn_errors.h"
+#include "vorn_globals.h"
 #include "vorn_string.h"
 
 std::string engine_last_error;
@@ -14,7 +15,13 @@ std::string engine_last_error;
 namespace {
 
 struct engine_environment : testing::Environment {
-    void SetUp() override { start_memory_manager(); }
+    void SetUp() override {
+        start_memory_manager();
+        if (!executor_globals.iterators) {
+            executor_globals.iterators = executor_globals.iterator_slots;
+            executor_globals.iterator_capacity = 16;
+        }
+    }
     void TearDown() override { shutdown_memory_manager(true, true); }
 };
 
@@ -33,6 +40,8 @@ void report(const char* format, va_list arguments) {
 // Stand-ins until the runtime brings its own, which then take their place: errors are kept for the test to read, fatal
 // ones unwind.
 extern "C" {
+
+__attribute__((weak)) vorn_executor_globals executor_globals;
 
 __attribute__((weak)) void vorn_error(int level, const char* format, ...) {
     va_list arguments;
