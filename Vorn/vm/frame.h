@@ -49,3 +49,52 @@ VORN_INLINE void vm_pop_frame(vorn_execute_data* frame) {
         executor_globals.vm_stack_top = reinterpret_cast<vval*>(frame);
     }
 }
+
+// The op array's zeroed run-time cache, made on first use.
+void vm_alloc_run_time_cache(vorn_op_array* op_array);
+VORN_INLINE void vm_ensure_run_time_cache(vorn_function* function) {
+    if (VORN_UNLIKELY(function->is_user_code() && !function->op_array.run_time_cache))
+        vm_alloc_run_time_cache(&function->op_array);
+}
+
+// Puts the arguments beyond the declared ones behind the frame's temporaries, where VORN_RECV and friends expect their
+// own slots to be free.
+void vm_move_extra_args(vorn_execute_data* frame);
+// Argument k beyond the declared ones, counted from 0, once it has been moved.
+VORN_INLINE vval* vm_extra_arg(vorn_execute_data* frame, uint32_t k) {
+    return frame->cv(frame->func->op_array.cv_count + frame->func->op_array.temp_count + k);
+}
+
+// A pushed frame of a user function becomes the one that runs: missing variables undefined, arguments that need no
+// checks skipped. The caller has set prev_execute_data.
+VORN_INLINE void vm_enter_function(vorn_execute_data* frame, vorn_op_array* code, vval* return_value) {
+    frame->opline = code->opcodes;
+    frame->call = nullptr;
+    frame->return_value = return_value;
+    uint32_t passed = frame->num_args();
+    if (VORN_UNLIKELY(passed > code->arg_count)) {
+        if (!(code->fn_flags & VORN_FN_TRAMPOLINE)) vm_move_extra_args(frame);
+    } else if (VORN_LIKELY(!(code->fn_flags & VORN_FN_HAS_TYPE_HINTS))) {
+        frame->opline += passed;
+    }
+    for (uint32_t i = passed; i < static_cast<uint32_t>(code->cv_count); ++i) frame->cv(i)->set_undef();
+    frame->run_time_cache = code->run_time_cache;
+    executor_globals.current_execute_data = frame;
+}
+
+// Drops what a variable holds; the slot is null while a destructor runs.
+VORN_INLINE void vm_release_variable(vval* variable) {
+    if (!variable->is_counted()) return;
+    vorn_refcounted* record = variable->counted;
+    if (--record->refcount == 0) {
+        variable->set_null();
+        rc_dtor_func(record);
+    } else {
+        gc_check_possible_root(record);
+    }
+}
+VORN_INLINE void vm_release_variables(vorn_execute_data* frame) {
+    vval* variable = frame->cv(0);
+    for (vval* end = variable + frame->func->op_array.cv_count; variable != end; ++variable)
+        vm_release_variable(variable);
+}

@@ -1,0 +1,80 @@
+// The execution time limit: processor time, noticed where the virtual machine polls. Whoever never polls is ended hard.
+#include <csignal>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include "vorn.h"
+#include "vorn_compile.h"
+#include "vorn_format.h"
+#include "vorn_globals.h"
+#include "vorn_signal.h"
+
+namespace {
+
+void set_timer(int64_t seconds) {
+    itimerval timer{};
+    timer.it_value.tv_sec = seconds;
+    setitimer(ITIMER_PROF, &timer, nullptr);
+}
+
+void arm_profiling_timer(int64_t seconds, int install);
+
+// Runs inside the signal handler: no allocation, one write.
+[[noreturn]] void hard_timeout_exit() {
+    const char* file = "Unknown";
+    uint32_t line = 0;
+    if (vorn_is_compiling()) {
+        if (vorn_string* name = vorn_get_compiled_filename()) file = name->bytes;
+        line = vorn_get_compiled_lineno();
+    } else if (vorn_is_executing() && *vorn_get_executed_filename() != '[') {
+        file = vorn_get_executed_filename();
+        line = vorn_get_executed_lineno();
+    }
+    char text[2048];
+    int length = qz_kiv_slprintf(
+        text, sizeof text,
+        "\nFatal error: Maximum execution time of %ld+%ld seconds exceeded (terminated) in %s on line %d\n",
+        executor_globals.timeout_seconds, executor_globals.hard_timeout, file, static_cast<int>(line));
+    if (length > 0 && write(STDERR_FILENO, text, length) < 0) _exit(124);
+    _exit(124);
+}
+
+void timeout_signal_handler(int) {
+    if (executor_globals.timed_out) hard_timeout_exit();
+    if (vorn_on_timeout) {
+        signal_globals.running = 0;
+        vorn_on_timeout(static_cast<int>(executor_globals.timeout_seconds));
+    }
+    executor_globals.timed_out = true;
+    executor_globals.vm_interrupt = true;
+    if (executor_globals.hard_timeout > 0) arm_profiling_timer(executor_globals.hard_timeout, 1);
+}
+
+void arm_profiling_timer(int64_t seconds, int install) {
+    if (seconds) set_timer(seconds);
+    if (install) vorn_signal(SIGPROF, timeout_signal_handler);
+}
+
+} // namespace
+
+extern "C" {
+
+void vorn_set_timeout(int64_t seconds, int install) {
+    executor_globals.timeout_seconds = seconds;
+    if (!seconds) set_timer(0); // no limit: a running timer must not end the script
+    arm_profiling_timer(seconds, install);
+    executor_globals.timed_out = false;
+}
+
+void vorn_unset_timeout() {
+    if (executor_globals.timeout_seconds) set_timer(0);
+    executor_globals.timed_out = false;
+}
+
+void vorn_timeout(int) {
+    executor_globals.timed_out = false;
+    vorn_signal(SIGPROF, timeout_signal_handler);
+    int64_t seconds = executor_globals.timeout_seconds;
+    vorn_error_noreturn(E_ERROR, "Maximum execution time of %ld second%s exceeded", seconds, seconds == 1 ? "" : "s");
+}
+}
