@@ -219,6 +219,14 @@ extern const vorn_array vorn_empty_array;
 extern vorn_string* vorn_empty_string;
 
 void rc_dtor_func(vorn_refcounted* record);    // destroys a record whose count reached zero
+
+// Values nested however deep are destroyed without overflowing the stack: rc_dtor_func queues containers when it is
+// half used up. Script code that runs inside a destruction expects what it releases to go at once: run it between
+// suspend and resume (which takes suspend's answer). A long jump out of a destruction calls for reset.
+bool vorn_destruction_suspend();
+void vorn_destruction_resume(bool open);
+void vorn_destruction_reset();
+
 void gc_possible_root(vorn_refcounted* record); // the record may head a cycle of garbage
 void gc_remove_from_buffer(vorn_refcounted* record); // the record is about to go
 void vval_internal_ptr_dtor(vval* value);      // releases a value held in persistent data
