@@ -644,7 +644,8 @@ void* reallocate(vorn_mm_heap* heap, void* block, size_t size, size_t copy) {
         if (offset % VORN_MM_PAGE_SIZE) corrupted();
         uint32_t pages = entry & run_mask;
         old = pages * VORN_MM_PAGE_SIZE;
-        if (size > VORN_MM_MAX_SMALL && size <= VORN_MM_MAX_LARGE && resize_page_run(heap, block, pages, pages_for(size)))
+        if (size > VORN_MM_MAX_SMALL && size <= VORN_MM_MAX_LARGE &&
+            resize_page_run(heap, block, pages, pages_for(size)))
             return block;
     }
     size_t keep = old < size ? old : size;

@@ -38,7 +38,8 @@ static void grow(smart_string* builder, size_t more, bool persistent) {
         builder->len = 0;
         if (more < first_block) block = first_block;
     }
-    builder->c = static_cast<char*>(persistent ? __vorn_realloc(builder->c, block) : _erealloc2(builder->c, block, old));
+    builder->c =
+        static_cast<char*>(persistent ? __vorn_realloc(builder->c, block) : _erealloc2(builder->c, block, old));
     builder->a = block - 1;
 }
 
@@ -90,7 +91,8 @@ void smart_str_append_printf(smart_str* builder, const char* format, ...) {
 
 template <class Number> static void append_number(smart_str* builder, Number number) {
     char digits[20];
-    smart_str_append(builder, {digits, static_cast<size_t>(std::to_chars(digits, std::end(digits), number).ptr - digits)});
+    smart_str_append(builder,
+                     {digits, static_cast<size_t>(std::to_chars(digits, std::end(digits), number).ptr - digits)});
 }
 
 void smart_str_append_long(smart_str* builder, int64_t number) { append_number(builder, number); }

@@ -3,6 +3,7 @@
 // Interned strings are equal exactly when their addresses are, carry their hash and are never counted through a cell.
 #pragma once
 
+#include <concepts>
 #include <string_view>
 
 #include "vorn_alloc.h"
@@ -75,6 +76,9 @@ inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool pers
 }
 inline vorn_string* vorn_string_init(std::string_view text, bool persistent = false) {
     return vorn_string_init(text.data(), text.size(), persistent);
+}
+inline vorn_string* vorn_string_init(const char* text, std::same_as<bool> auto persistent) {
+    return vorn_string_init(std::string_view{text}, persistent);
 }
 
 // The shared interned strings for lengths 0 and 1, else a new one: the cheapest for results.

@@ -63,8 +63,8 @@ VORN_COLD void destroy_deep(vorn_refcounted* record) {
     gc_forget(record); // a record without holders must not meet the cycle collector
     if (queue.count == queue.capacity) {
         queue.capacity = queue.capacity ? queue.capacity * 2 : 1024;
-        queue.records = static_cast<vorn_refcounted**>(
-            _safe_realloc(queue.records, queue.capacity, sizeof(vorn_refcounted*), 0));
+        queue.records =
+            static_cast<vorn_refcounted**>(_safe_realloc(queue.records, queue.capacity, sizeof(vorn_refcounted*), 0));
     }
     queue.records[queue.count++] = record;
     if (queue.open) return;

@@ -1,4 +1,4 @@
-// The request heap stands before the first benchmark.
-#include "vorn_alloc.h"
+// The engine runs before the first benchmark.
+#include "tests/native/engine.h"
 
-static const bool started = (start_memory_manager(), true);
+static const bool started = (engine_start(), true);

@@ -1,6 +1,10 @@
-// The engine as native tests find it (engine.cpp starts it before the first one).
+// The engine as native tests and benchmarks find it: request heap, interned strings, a request under way. They need not
+// call these; engine.cpp does.
 #pragma once
 
 #include <string>
+
+void engine_start();
+void engine_stop();
 
 extern std::string engine_last_error; // text of the last error that was reported

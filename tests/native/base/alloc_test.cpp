@@ -32,11 +32,20 @@ struct Alloc : testing::Test {
 };
 
 TEST_F(Alloc, SizesAreRoundedToTheirClass) {
-    const size_t cases[][2] = {{0, 8},          {1, 8},          {8, 8},
-                               {9, 16},         {64, 64},        {65, 80},
-                               {100, 112},      {257, 320},      {3072, 3072},
-                               {3073, 4096},    {4097, 8192},    {2 * mb - 4096, 2 * mb - 4096},
-                               {2 * mb - 4095, 2 * mb}, {3 * mb + 1, 3 * mb + 4096}};
+    const size_t cases[][2] = {{0, 8},
+                               {1, 8},
+                               {8, 8},
+                               {9, 16},
+                               {64, 64},
+                               {65, 80},
+                               {100, 112},
+                               {257, 320},
+                               {3072, 3072},
+                               {3073, 4096},
+                               {4097, 8192},
+                               {2 * mb - 4096, 2 * mb - 4096},
+                               {2 * mb - 4095, 2 * mb},
+                               {3 * mb + 1, 3 * mb + 4096}};
     for (auto [asked, given] : cases) {
         void* block = _emalloc(asked);
         EXPECT_EQ(_vorn_mem_block_size(block), given) << asked;
@@ -243,17 +252,16 @@ TEST_F(Alloc, ChunkSourceServesAllMappingsAndOutlivesResets) {
     struct counts {
         int obtained;
     };
-    vorn_mm_chunk_source_ops ops = {
-        [](vorn_mm_chunk_source* source, size_t size, size_t alignment) {
-            held += size;
-            if (source->data) ++static_cast<counts*>(source->data)->obtained;
-            return std::aligned_alloc(alignment, size);
-        },
-        [](vorn_mm_chunk_source*, void* address, size_t size) {
-            held -= size;
-            std::free(address);
-        },
-        nullptr, nullptr};
+    vorn_mm_chunk_source_ops ops = {[](vorn_mm_chunk_source* source, size_t size, size_t alignment) {
+                                        held += size;
+                                        if (source->data) ++static_cast<counts*>(source->data)->obtained;
+                                        return std::aligned_alloc(alignment, size);
+                                    },
+                                    [](vorn_mm_chunk_source*, void* address, size_t size) {
+                                        held -= size;
+                                        std::free(address);
+                                    },
+                                    nullptr, nullptr};
     counts start{0};
     vorn_mm_heap* own = vorn_mm_startup_ex(&ops, &start, sizeof start);
     for (int request = 0; request < 3; ++request) {
