@@ -1,0 +1,194 @@
+// The server interface: one record by which a front end connects the host with its web server.
+#pragma once
+
+#include <sys/stat.h>
+
+#include "kiv.h"
+
+struct kiv_stream;
+
+enum zovu_header_operation : int {
+    HEADER_OP_REPLACE = 0,
+    HEADER_OP_ADD = 1,
+    HEADER_OP_DELETE = 2,
+    HEADER_OP_DELETE_ALL = 3,
+    HEADER_OP_SET_STATUS = 4,
+};
+enum zovu_send_result : int { HEADERS_SENT_OK = 1, HEADERS_DO_SEND = 2, HEADERS_SEND_FAILED = 3 };
+
+// Where a variable comes from, for treat data and the input filter.
+enum zovu_source : int {
+    PARSE_POST = 0,
+    PARSE_GET = 1,
+    PARSE_COOKIE = 2,
+    PARSE_STRING = 3,
+    PARSE_ENV = 4,
+    PARSE_SERVER = 5,
+    PARSE_SESSION = 6,
+};
+
+struct zovu_header {
+    char* header; // request memory
+    size_t header_len;
+};
+
+struct zovu_header_line {
+    const char* line;
+    size_t line_len;
+    int64_t response_code; // 0: none
+};
+
+struct zovu_response_headers {
+    vorn_llist headers; // zovu_header, in the order of insertion
+    int http_response_code;
+    uint8_t send_default_content_type;
+    char* mimetype;
+    char* http_status_line;
+};
+
+struct zovu_post_entry {
+    const char* content_type;
+    uint32_t content_type_len;
+    void (*post_reader)();
+    void (*post_handler)(char* content_type, void* target);
+};
+
+struct zovu_request_info {
+    const char* request_method;
+    char* query_string;
+    char* cookie_data;
+    int64_t content_length;
+    char* path_translated; // the primary script
+    char* request_uri;
+    kiv_stream* request_body;
+    const char* content_type;
+    bool headers_only; // HEAD
+    bool no_headers;
+    bool headers_read;
+    zovu_post_entry* post_entry;
+    char* content_type_dup; // lower case
+    char* auth_user;
+    char* auth_password;
+    char* auth_digest;
+    char* argv0;
+    char* current_user;
+    int current_user_length;
+    int argc;
+    char** argv;
+    int proto_num; // 1000, 1001
+};
+
+struct zovu_module_globals {
+    void* server_context; // not null while a real request is served
+    zovu_request_info request_info;
+    zovu_response_headers zovu_headers;
+    int64_t read_post_bytes;
+    bool post_read; // the body is read to its end
+    bool headers_sent;
+    struct stat global_stat;
+    char* default_mimetype;
+    char* default_charset;
+    vorn_array* rfc1867_uploaded_files;
+    int64_t post_max_size; // 0 or less: no limit
+    int options;
+    bool zovu_started;
+    double global_request_time;
+    vorn_array known_post_content_types;
+    vval callback_func;
+    vorn_fcall_info_cache fci_cache;
+};
+inline constexpr int ZOVU_OPTION_NO_CHDIR = 1;
+
+struct zovu_module {
+    const char* name;
+    const char* pretty_name;
+    int (*startup)(zovu_module* module);
+    int (*shutdown)(zovu_module* module);
+    int (*activate)();
+    int (*deactivate)();
+    size_t (*ub_write)(const char* bytes, size_t length);
+    void (*flush)(void* server_context);
+    struct stat* (*get_stat)();
+    char* (*getenv)(const char* name, size_t length);
+    void (*zovu_error)(int level, const char* format, ...);
+    int (*header_handler)(zovu_header* header, int operation, zovu_response_headers* headers);
+    int (*send_headers)(zovu_response_headers* headers);
+    void (*send_header)(zovu_header* header, void* server_context);
+    size_t (*read_post)(char* buffer, size_t count);
+    char* (*read_cookies)();
+    void (*register_server_variables)(vval* target);
+    void (*log_message)(const char* message, int priority);
+    double (*get_request_time)();
+    void (*terminate_process)();
+    char* kiv_ini_path_override;
+    void (*default_post_reader)();
+    void (*treat_data)(int source, char* text, vval* target);
+    char* executable_location;
+    int kiv_ini_ignore;
+    int kiv_ini_ignore_cwd;
+    int (*get_fd)(int* fd);
+    int (*force_http_10)();
+    int (*get_target_uid)(uid_t* uid);
+    int (*get_target_gid)(gid_t* gid);
+    uint32_t (*input_filter)(int source, const char* name, char** value, size_t length, size_t* new_length);
+    void (*ini_defaults)(vorn_array* configuration);
+    int info_as_text;
+    char* ini_entries;
+    const vorn_function_entry* additional_functions;
+    uint32_t (*input_filter_init)();
+};
+
+extern "C" {
+
+extern zovu_module zovu_module_record; // the copy in force
+extern zovu_module_globals zovu_globals;
+
+void zovu_startup(zovu_module* module);
+void zovu_shutdown();
+void zovu_initialize_empty_request();
+void zovu_activate();
+void zovu_activate_headers_only();
+void zovu_deactivate();
+
+size_t zovu_read_post_block(char* buffer, size_t count);
+void zovu_read_standard_form_data();
+void zovu_handle_post(void* target);
+char* zovu_getenv(const char* name, size_t length); // request memory, or null
+struct stat* zovu_get_stat();
+double zovu_get_request_time();
+int zovu_flush();
+int zovu_get_fd(int* fd);
+int zovu_force_http_10();
+int zovu_get_target_uid(uid_t* uid);
+int zovu_get_target_gid(gid_t* gid);
+void zovu_terminate_process();
+void zovu_add_request_header(const char* name, uint32_t name_length, char* value, uint32_t value_length, vval* target);
+
+int zovu_register_post_entry(const zovu_post_entry* entry);
+int zovu_register_post_entries(const zovu_post_entry* entries);
+void zovu_unregister_post_entry(const zovu_post_entry* entry);
+int zovu_register_default_post_reader(void (*reader)());
+int zovu_register_treat_data(void (*treat_data)(int source, char* text, vval* target));
+int zovu_register_input_filter(uint32_t (*filter)(int, const char*, char**, size_t, size_t*), uint32_t (*init)());
+
+// Response headers.
+int zovu_header_op(int operation, void* argument); // zovu_header_line*, or the code for SET_STATUS
+int zovu_add_header_ex(char* line, size_t length, bool duplicate, bool replace);
+int zovu_send_headers();
+void zovu_free_header(zovu_header* header);
+char* zovu_get_default_content_type();
+void zovu_get_default_content_type_header(zovu_header* header);
+size_t zovu_apply_default_charset(char** mimetype, size_t length);
+
+// Request variables.
+void kiv_default_treat_data(int source, char* text, vval* target);
+void kiv_default_post_reader();
+uint32_t kiv_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
+void kiv_startup_zovu_content_types();
+void kiv_startup_auto_globals();
+void kiv_std_post_handler(char* content_type, void* target);
+void rfc1867_post_handler(char* content_type, void* target);
+void kiv_register_variable(const char* name, const char* value, vval* target);
+void kiv_register_variable_safe(const char* name, const char* value, size_t length, vval* target);
+void kiv_register_variable_ex(const char* name, vval* value, vval* target);
+}
