@@ -3,10 +3,7 @@
 // The date library: proleptic Gregorian calendar, time zones, instants, intervals and the reading of date texts.
 // Records are request memory and nothing here raises an engine error of its own; what can fail says so by its result.
 
-#include "datelib_memory.h"
-
-#include <cstddef>
-#include <cstdint>
+#include "vorn_alloc.h"
 
 #define DATELIB_VERSION "2018.04"
 
@@ -261,7 +258,8 @@ void datelib_dump_relative(const datelib_relative_time* relative);
 
 // ---- Zones (zone_database.cpp, zone_file.cpp)
 
-// The machine's own zone files. Built by the first call, kept for the life of the process.
+// The machine's own zone files. Its index and data take a walk over them: they stand from the first call of
+// datelib_identifier_list on, for the life of the process.
 const datelib_zone_database* datelib_system_database();
 const datelib_zone_index_entry* datelib_identifier_list(const datelib_zone_database* database, int* count);
 int datelib_identifier_is_valid(const char* identifier, const datelib_zone_database* database);
