@@ -136,6 +136,7 @@ void vorn_hash_iterators_remove(vorn_array* table);
 void vorn_hash_apply(vorn_array* table, vorn_apply_func callback);
 void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_arg_func callback, void* argument);
 void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, ...);
+void vorn_hash_vapply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, va_list arguments);
 void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func callback);
 
 // Copying.

@@ -205,9 +205,7 @@ void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_arg_func callba
     apply(table, [=](vorn_hash_bucket* bucket) { return callback(&bucket->val, argument); });
 }
 
-void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, ...) {
-    va_list arguments;
-    va_start(arguments, count);
+void vorn_hash_vapply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, va_list arguments) {
     apply(table, [&](vorn_hash_bucket* bucket) {
         va_list own;
         va_copy(own, arguments);
@@ -216,6 +214,12 @@ void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func call
         va_end(own);
         return result;
     });
+}
+
+void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, ...) {
+    va_list arguments;
+    va_start(arguments, count);
+    vorn_hash_vapply_with_arguments(table, callback, count, arguments);
     va_end(arguments);
 }
 

@@ -210,8 +210,7 @@ static void reserve(vorn_ptr_stack* stack, int count) {
     if (stack->top + count <= stack->max) return;
     constexpr int block = 64;
     stack->max += (stack->top + count - stack->max + block - 1) / block * block;
-    stack->elements =
-        static_cast<void**>(perealloc(stack->elements, stack->max * sizeof(void*), stack->persistent));
+    stack->elements = static_cast<void**>(perealloc(stack->elements, stack->max * sizeof(void*), stack->persistent));
     stack->top_element = stack->elements + stack->top;
 }
 

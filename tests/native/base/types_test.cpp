@@ -55,6 +55,7 @@ TEST(Types, PersistentValuesAreStringsOnly) {
     value.set_new_array(vorn_new_array());
     EXPECT_FALSE(vorn_guard([&] { vval_internal_ptr_dtor(&value); }));
     EXPECT_EQ(engine_last_error, "Internal vval's can't be arrays, objects, resources or reference");
+    vorn_array_destroy(value.arr);
 }
 
 // Arrays and references in turn, a million levels deep; the strings beside them must be gone as well.
