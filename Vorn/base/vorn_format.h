@@ -13,7 +13,7 @@
 struct smart_str;
 struct smart_string;
 
-inline constexpr size_t KIV_GCVT_SIZE = 776;    // holds kiv_gcvt's text whatever the precision; 26 do up to 17 digits
+inline constexpr size_t KIV_GCVT_SIZE = 775;    // holds kiv_gcvt's text whatever the precision; 26 do up to 17 digits
 inline constexpr size_t KIV_CONV_FP_SIZE = 630; // the same for kiv_conv_fp
 
 extern "C" {
