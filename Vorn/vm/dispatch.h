@@ -59,6 +59,11 @@ VM_INLINE bool result_used(Next op) { return op->result_type != OPERAND_UNUSED; 
 // Notice "Undefined variable: …"; gives the shared null cell.
 VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset);
 
+// The instruction's own words in the run-time cache.
+VM_INLINE void** cache_at(Frame* f, uint32_t offset) {
+    return reinterpret_cast<void**>(reinterpret_cast<char*>(f->run_time_cache) + offset);
+}
+
 // For reading on a slow path: an undefined variable is reported and reads as null.
 template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field) {
     if constexpr (K == Kind::Cv)
@@ -69,6 +74,15 @@ template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field)
 // Temporaries belong to the instruction that reads them.
 template <Kind K> VM_INLINE void free_operand(vval* value) {
     if constexpr (is_tmpvar(K)) vval_release_nogc(value);
+}
+
+// Makes a variable a reference that it alone holds; the value moves into it.
+VM_INLINE vorn_reference* vm_make_reference(vval* variable) {
+    auto* ref = emalloc<vorn_reference>();
+    ref->gc = {1, VVAL_REFERENCE};
+    vval_move(&ref->val, variable);
+    variable->set_reference(ref);
+    return ref;
 }
 
 // ---- where to go next ----
@@ -92,6 +106,8 @@ VM_COLD Next vm_interrupt(Frame* f, Next next);
 // Leaves a frame as a return does: releases its variables and what it holds, makes the caller current (or ends this run)
 // and gives the instruction behind the call, or the exception trampoline.
 Next vm_leave(Frame* f);
+// An exception is pending and f goes on: redirects it to the exception trampoline and gives that.
+VM_COLD Next vm_rethrow(Frame* f);
 
 // Every taken jump and every call polls the interrupt flag.
 VM_INLINE Next poll(Frame* f, Next next) {

@@ -87,12 +87,11 @@ void execute_internal(vorn_execute_data* frame, vval* return_value) {
 void vorn_execute(vorn_op_array* op_array, vval* return_value) {
     if (executor_globals.exception) return;
     Frame* current = executor_globals.current_execute_data;
-    vval self;
-    if (vorn_object* object = vorn_get_this_object(current)) self.set_object(object);
-    else self.ce = vorn_get_called_scope(current), self.tag_word = 0;
-
-    auto* function = reinterpret_cast<vorn_function*>(op_array);
-    Frame* frame = vm_push_frame(FRAME_CODE | FRAME_TOP | FRAME_HAS_SYMBOL_TABLE, function, 0, &self);
+    uint32_t info = FRAME_CODE | FRAME_TOP | FRAME_HAS_SYMBOL_TABLE;
+    void* self = vorn_get_this_object(current);
+    if (self) info |= FRAME_WITH_OBJECT;
+    else self = vorn_get_called_scope(current);
+    Frame* frame = vm_push_frame(info, reinterpret_cast<vorn_function*>(op_array), 0, self);
     frame->symbol_table = current ? vorn_rebuild_symbol_table() : &executor_globals.symbol_table;
     frame->prev_execute_data = current;
     vorn_init_code_execute_data(frame, op_array, return_value);

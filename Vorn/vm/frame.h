@@ -13,28 +13,33 @@ VORN_INLINE uint32_t vm_frame_size(uint32_t num_args, const vorn_function* funct
     return used * sizeof(vval);
 }
 
-// A frame of so many bytes with its head filled in; `self` is the bound object or the called class (tag word 0).
-VORN_INLINE vorn_execute_data* vm_push_frame_sized(uint32_t size, uint32_t info, vorn_function* function,
-                                                   uint32_t num_args, const vval* self) {
-    vval* top = executor_globals.vm_stack_top;
-    vorn_execute_data* frame;
-    if (VORN_LIKELY(size <= static_cast<size_t>(reinterpret_cast<char*>(executor_globals.vm_stack_end) -
-                                                reinterpret_cast<char*>(top)))) {
-        executor_globals.vm_stack_top = reinterpret_cast<vval*>(reinterpret_cast<char*>(top) + size);
-        frame = reinterpret_cast<vorn_execute_data*>(top);
-    } else {
-        frame = static_cast<vorn_execute_data*>(vorn_vm_stack_extend(size));
-        info |= FRAME_OWN_PAGE;
-    }
+VORN_INLINE bool vm_has_room(uint32_t size) {
+    return size <= static_cast<size_t>(reinterpret_cast<char*>(executor_globals.vm_stack_end) -
+                                       reinterpret_cast<char*>(executor_globals.vm_stack_top));
+}
+
+VORN_INLINE vorn_execute_data* vm_fill_frame(void* memory, uint32_t info, vorn_function* function, uint32_t num_args,
+                                             void* self) {
+    auto* frame = static_cast<vorn_execute_data*>(memory);
     frame->func = function;
-    frame->This.bits = self->bits;
-    frame->This.tag_word = self->tag_word | info;
+    frame->This.ptr = self;
+    frame->This.tag_word = info;
     frame->This.num_args = num_args;
     return frame;
 }
-VORN_INLINE vorn_execute_data* vm_push_frame(uint32_t info, vorn_function* function, uint32_t num_args,
-                                             const vval* self) {
-    return vm_push_frame_sized(vm_frame_size(num_args, function), info, function, num_args, self);
+
+// A frame of so many bytes with its head filled in. `self` is the called class or null, or an object when info has
+// FRAME_WITH_OBJECT. The first form is for those who know that there is room.
+VORN_INLINE vorn_execute_data* vm_push_frame_here(uint32_t size, uint32_t info, vorn_function* function,
+                                                  uint32_t num_args, void* self) {
+    vval* top = executor_globals.vm_stack_top;
+    executor_globals.vm_stack_top = reinterpret_cast<vval*>(reinterpret_cast<char*>(top) + size);
+    return vm_fill_frame(top, info, function, num_args, self);
+}
+inline vorn_execute_data* vm_push_frame(uint32_t info, vorn_function* function, uint32_t num_args, void* self) {
+    uint32_t size = vm_frame_size(num_args, function);
+    if (VORN_LIKELY(vm_has_room(size))) return vm_push_frame_here(size, info, function, num_args, self);
+    return vm_fill_frame(vorn_vm_stack_extend(size), info | FRAME_OWN_PAGE, function, num_args, self);
 }
 
 // Gives a frame's memory back; the page that it opened goes with it.

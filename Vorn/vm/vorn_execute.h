@@ -16,6 +16,8 @@ enum vorn_frame_flag : uint32_t { // in the type word of the frame's This
     FRAME_DYNAMIC = 1u << 25, // called by a name or value, or from native code
     FRAME_FAKE_CLOSURE = 1u << 26,
     FRAME_SEND_BY_REF = 1u << 27, // the argument being prepared goes by reference
+
+    FRAME_WITH_OBJECT = VVAL_OBJECT | VVAL_COUNTED, // This holds an object, not a class
 };
 
 struct vorn_execute_data {
@@ -26,8 +28,13 @@ struct vorn_execute_data {
     vval This; // bound object, or called class, or null; frame flags in its type word, argument count behind it
     vorn_execute_data* prev_execute_data;
     vorn_array* symbol_table;
-    void** run_time_cache;
-    void* unused;
+    union {
+        struct {
+            void** run_time_cache; // user code
+            void* unused;
+        };
+        vval native_result; // native functions: where the result goes that nobody wants
+    };
 
     uint32_t call_info() const { return This.tag_word; }
     bool has(uint32_t flag) const { return This.tag_word & flag; }

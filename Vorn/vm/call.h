@@ -1,0 +1,81 @@
+// Calls being prepared: what the instructions that find a callee, send arguments and start a call share.
+#pragma once
+
+#include "dispatch.h"
+#include "frame.h"
+
+extern "C" {
+extern vorn_function vorn_pass_function; // native, does nothing
+
+vorn_function* vorn_fetch_function(vorn_string* lower_name); // or null
+vorn_function* vorn_fetch_function_str(const char* lower_name, size_t length);
+
+void vorn_report_undefined_function(const vorn_string* name);
+void vorn_report_undefined_method(const vorn_class_entry* ce, const vorn_string* method);
+// A deprecation where the method allows it, else an Error.
+void vorn_report_static_call_of_instance_method(const vorn_function* function);
+
+int vorn_check_internal_arg_type(vorn_function* function, uint32_t n, vval* arg);
+int vorn_check_arg_type(vorn_function* function, uint32_t n, vval* arg, vval* default_value, void** cache_slot);
+void vorn_missing_arg_error(Frame* frame);
+}
+
+// A pushed frame becomes the innermost call being prepared.
+VM_INLINE void link_call(Frame* f, Frame* call) {
+    call->prev_execute_data = f->call;
+    f->call = call;
+}
+
+// Takes the innermost prepared call to start it.
+VM_INLINE Frame* unlink_call(Frame* f, Next op) {
+    Frame* call = f->call;
+    f->opline = op;
+    f->call = call->prev_execute_data;
+    call->prev_execute_data = f;
+    return call;
+}
+
+inline void release_args(Frame* call) {
+    vval* arg = call->arg(1);
+    for (vval* end = arg + call->num_args(); arg != end; ++arg) vm_release_variable(arg);
+}
+
+// The closure that a function lies in, directly behind the object's header.
+inline vorn_object* closure_of(const vorn_function* function) {
+    return reinterpret_cast<vorn_object*>(
+        const_cast<char*>(reinterpret_cast<const char*>(function) - sizeof(vorn_object)));
+}
+
+// The references that a frame owns: the closure of its function, the bound object.
+inline void release_callee(Frame* call) {
+    if (call->has(FRAME_RELEASE_THIS)) vorn_release(&call->This.obj->gc);
+    else if (call->has(FRAME_CLOSURE)) vorn_release(&closure_of(call->func)->gc);
+}
+
+// A trampoline's record ends with its call; the executor's own is only marked free.
+inline void free_trampoline(vorn_function* function) {
+    vorn_string_release_maybe(function->common.name);
+    if (function == &executor_globals.trampoline) function->common.name = nullptr;
+    else _efree(function);
+}
+
+// Gives up a call that never ran: its arguments, what it holds, its memory. It is linked nowhere any more.
+void vm_discard_call(Frame* call);
+
+// The callable in a value, as a frame that is pushed and not linked; null when an exception is pending.
+Frame* vm_prepare_string_call(vorn_string* callable, uint32_t num_args);
+Frame* vm_prepare_array_call(vorn_array* callable, uint32_t num_args);
+Frame* vm_prepare_object_call(vval* callable, uint32_t num_args);
+
+// "Class::", or nothing, for messages.
+struct function_prefix {
+    const char* class_name;
+    const char* separator;
+};
+inline function_prefix prefix_of(const vorn_function* function) {
+    if (vorn_class_entry* scope = function->common.scope) return {scope->name->bytes, "::"};
+    return {"", ""};
+}
+inline const char* name_of(const vorn_function* function) {
+    return function->common.name ? function->common.name->bytes : "main";
+}

@@ -1,0 +1,180 @@
+// Calls from native code.
+#include "call.h"
+
+#include "vorn_api.h"
+#include "vorn_exceptions.h"
+
+namespace {
+
+// Stands in for the caller when the call doesn't come from a call instruction, so that the callee sees a caller in a
+// defined state.
+struct substitute_frame {
+    Frame frame;
+    Frame* replaced;
+    bool installed;
+};
+
+void install(substitute_frame* s) {
+    Frame* current = s->replaced = executor_globals.current_execute_data;
+    s->installed = !current;
+    if (!current) {
+        s->frame = {};
+    } else if (current->func && current->func->is_user_code()) {
+        uint8_t opcode = current->opline->opcode;
+        s->installed = opcode != VORN_DO_FCALL && opcode != VORN_DO_ICALL && opcode != VORN_DO_UCALL &&
+                       opcode != VORN_DO_FCALL_BY_NAME;
+        if (s->installed) {
+            s->frame = *current;
+            s->frame.opline = nullptr;
+            s->frame.call = nullptr;
+            s->frame.func = nullptr;
+            s->frame.prev_execute_data = current;
+        }
+    }
+    if (s->installed) executor_globals.current_execute_data = &s->frame;
+}
+
+// The callable of a record, or false after what there was to report.
+bool resolve(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
+    char* error = nullptr;
+    if (!vorn_is_callable_ex(&call->function_name, call->object, IS_CALLABLE_CHECK_SILENT, nullptr, cache, &error)) {
+        if (error) {
+            vorn_string* name = vorn_get_callable_name_ex(&call->function_name, call->object);
+            vorn_error(E_WARNING, "Invalid callback %s, %s", name->bytes, error);
+            vorn_string_release(name);
+            _efree(error);
+        }
+        return false;
+    }
+    if (error) { // an instance method called statically
+        if (*error >= 'a' && *error <= 'z') *error -= 'a' - 'A';
+        vorn_error(E_DEPRECATED, "%s", error);
+        _efree(error);
+    }
+    return !executor_globals.exception;
+}
+
+// Copies the arguments into the frame; false when a warning threw.
+bool pass_arguments(Frame* frame, vorn_fcall_info* call) {
+    vorn_function* function = frame->func;
+    for (uint32_t i = 0; i < call->param_count; ++i) {
+        vval *arg = &call->params[i], *param = frame->arg(i + 1);
+        uint32_t mode = vorn_arg_mode(function, i + 1);
+        if (mode && !arg->is_reference()) {
+            if (!call->no_separation) {
+                vm_make_reference(arg);
+            } else if (mode == SEND_BY_REFERENCE) {
+                auto [class_name, separator] = prefix_of(function);
+                frame->This.num_args = i;
+                vorn_error(E_WARNING, "Parameter %d to %s%s%s() expected to be a reference, value given",
+                           static_cast<int>(i + 1), class_name, separator, name_of(function));
+                if (executor_globals.exception) return false;
+            }
+        }
+        if (mode || function->has(VORN_FN_TRAMPOLINE)) vval_copy(param, arg);
+        else vval_copy_deref(param, arg);
+    }
+    frame->This.num_args = call->param_count;
+    return true;
+}
+
+void run_native(Frame* frame, vval* retval) {
+    Frame* caller = executor_globals.current_execute_data;
+    retval->set_null();
+    frame->return_value = nullptr;
+    frame->call = nullptr;
+    frame->prev_execute_data = caller;
+    executor_globals.current_execute_data = frame;
+    vorn_function* function = frame->func;
+    if (function->type == VORN_INTERNAL_FUNCTION) {
+        if (vorn_execute_internal) vorn_execute_internal(frame, retval);
+        else function->internal.handler(frame, retval);
+    } else if (vorn_object* object = frame->this_object()) {
+        object->handlers->call_overloaded(function->common.name, object, frame, retval);
+    } else {
+        vorn_throw_error(nullptr, "Cannot call overloaded function for non-object");
+    }
+    executor_globals.current_execute_data = caller;
+    release_args(frame);
+    if (function->type != VORN_INTERNAL_FUNCTION) {
+        if (function->type == VORN_OVERLOADED_FUNCTION_TEMPORARY) vorn_string_release(function->common.name);
+        _efree(function);
+    }
+    if (frame->has(FRAME_CLOSURE)) vorn_release(&closure_of(function)->gc);
+    if (executor_globals.exception) {
+        vval_release(retval);
+        retval->set_undef();
+    }
+}
+
+int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
+    vorn_function* function = cache->function_handler;
+    vorn_object* object = call->object = function->has(VORN_FN_STATIC) ? nullptr : cache->object;
+    uint32_t info = FRAME_TOP | FRAME_DYNAMIC | (object ? uint32_t{FRAME_WITH_OBJECT} : 0);
+    void* self = object ? static_cast<void*>(object) : cache->called_scope;
+    Frame* frame = vm_push_frame(info, function, call->param_count, self);
+    frame->This.num_args = 0;
+
+    if (VORN_UNLIKELY(function->has(VORN_FN_DEPRECATED))) {
+        auto [class_name, separator] = prefix_of(function);
+        vorn_error(E_DEPRECATED, "Function %s%s%s() is deprecated", class_name, separator, name_of(function));
+    }
+    if (executor_globals.exception || !pass_arguments(frame, call)) {
+        release_args(frame);
+        vm_pop_frame(frame);
+        return FAILURE;
+    }
+    if (function->has(VORN_FN_CLOSURE)) {
+        ++closure_of(function)->gc.refcount;
+        frame->add(FRAME_CLOSURE | (function->has(VORN_FN_FAKE_CLOSURE) ? uint32_t{FRAME_FAKE_CLOSURE} : 0));
+    }
+    bool trampoline = function->has(VORN_FN_TRAMPOLINE);
+    if (function->type == VORN_USER_FUNCTION) {
+        const vorn_op* before = executor_globals.instruction_before_exception;
+        vorn_init_func_execute_data(frame, &function->op_array, call->retval);
+        vorn_execute_ex(frame);
+        executor_globals.instruction_before_exception = before;
+    } else {
+        run_native(frame, call->retval);
+    }
+    if (trampoline) cache->function_handler = nullptr; // the call freed it
+    vm_pop_frame(frame);
+    return SUCCESS;
+}
+
+} // namespace
+
+extern "C" {
+
+int vorn_call_function(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
+    call->retval->set_undef();
+    if (!executor_globals.active || executor_globals.exception) return FAILURE;
+
+    substitute_frame substitute;
+    install(&substitute);
+    vorn_fcall_info_cache own{};
+    if (!cache) cache = &own;
+    int done = cache->function_handler || resolve(call, cache) ? call_resolved(call, cache) : FAILURE;
+    if (substitute.installed) executor_globals.current_execute_data = substitute.replaced;
+
+    if (done == SUCCESS && VORN_UNLIKELY(executor_globals.exception)) {
+        Frame* current = executor_globals.current_execute_data;
+        if (!current) vorn_throw_exception_internal(nullptr);
+        else if (current->func && current->func->is_user_code()) vm_rethrow(current);
+    }
+    return done;
+}
+
+int _call_user_function_ex(vval* object, vval* function_name, vval* retval, uint32_t param_count, vval* params,
+                           bool no_separation) {
+    vorn_fcall_info call{};
+    call.size = sizeof call;
+    vval_move(&call.function_name, function_name);
+    call.retval = retval;
+    call.params = params;
+    call.param_count = param_count;
+    call.object = object ? object->obj : nullptr;
+    call.no_separation = no_separation;
+    return vorn_call_function(&call, nullptr);
+}
+}
