@@ -446,7 +446,7 @@ void free_page_run(vorn_mm_heap* heap, void* block, uint32_t pages) {
 // The smallest class that holds size bytes: eight steps of 8 up to 64, then four to each power of two.
 constexpr VORN_INLINE uint32_t class_of(size_t size) {
     uint64_t last = size - (size != 0);
-    uint32_t top = 63 - __builtin_clzll(last | 32);
+    uint32_t top = 63 ^ __builtin_clzll(last | 32);
     return (last >> (top - 2)) + 4 * top - 20;
 }
 
@@ -864,7 +864,10 @@ void start_memory_manager() {
     system_page_size = sysconf(_SC_PAGESIZE);
 }
 
-void shutdown_memory_manager(bool silent, bool full) { vorn_mm_shutdown(current_heap, full, silent); }
+void shutdown_memory_manager(bool silent, bool full) {
+    vorn_destruction_reset(); // whatever still waits lies in this heap
+    vorn_mm_shutdown(current_heap, full, silent);
+}
 
 vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap) {
     vorn_mm_heap* old = current_heap;

@@ -116,4 +116,36 @@ TEST(Types, DeepDestructionKeepsItsOrder) {
     }
 }
 
+// What a destructor's own code releases is gone when it looks, however deep the destruction that runs it.
+TEST(Types, ReleasesInsideADeepDestructorAreImmediate) {
+    static int64_t released = 0, checked = 0;
+    vorn_dtor_func count = [](vval*) { ++released; };
+    vorn_dtor_func run_code = [](vval* value) {
+        vval_release(value);
+        bool open = vorn_destruction_suspend();
+        vorn_array* inner = emalloc<vorn_array>();
+        vorn_hash_init(inner, 8, [](vval*) { ++released; });
+        vval element;
+        element.set_null();
+        vorn_hash_next_index_insert(inner, &element);
+        int64_t before = released;
+        element.set_new_array(inner);
+        vval_release(&element);
+        checked += released == before + 1;
+        vorn_destruction_resume(open);
+    };
+    vval value;
+    value.set_null();
+    constexpr int levels = 100'000;
+    for (int level = 0; level < levels; ++level) {
+        vorn_array* array = emalloc<vorn_array>();
+        vorn_hash_init(array, 8, level ? run_code : count);
+        vorn_hash_next_index_insert(array, &value);
+        value.set_new_array(array);
+    }
+    vval_release(&value);
+    EXPECT_EQ(checked, levels - 1);
+    EXPECT_EQ(released, levels);
+}
+
 } // namespace
