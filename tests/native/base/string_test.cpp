@@ -117,8 +117,9 @@ TEST(Builders, AppendTextNumbersAndEscapes) {
     smart_str_append_unsigned(&b, UINT64_MAX);
     smart_str_append(&b, ' ');
     smart_str_append_escaped(&b, "\tA\\\x7f\0\x1b", 6);
+    smart_str_append_printf(&b, " %s=%d", "x", 5);
     smart_str_0(&b);
-    EXPECT_STREQ(b.s->bytes, "n=-9223372036854775808 18446744073709551615 \\tA\\\\\\x7F\\x00\\e");
+    EXPECT_STREQ(b.s->bytes, "n=-9223372036854775808 18446744073709551615 \\tA\\\\\\x7F\\x00\\e x=5");
     smart_str_free(&b);
     EXPECT_EQ(smart_str_extract(&b), vorn_empty_string);
 }
