@@ -1,59 +1,27 @@
-// Processor features, floating-point mode, multibyte hooks and small C-string helpers.
+// Processor features, floating-point mode and small helpers for C strings and arrays.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-using vorn_encoding = void; // only the provider knows what it is
-
-struct vorn_multibyte_provider {
-    const char* name; // null: no provider
-    const vorn_encoding* (*fetch_encoding)(const char* name);
-    const char* (*encoding_name)(const vorn_encoding* encoding);
-    int (*check_lexer_compatibility)(const vorn_encoding* encoding);
-    const vorn_encoding* (*detect)(const unsigned char* bytes, size_t length, const vorn_encoding** list, size_t size);
-    size_t (*convert)(unsigned char** out, size_t* out_length, const unsigned char* bytes, size_t length,
-                      const vorn_encoding* to, const vorn_encoding* from); // SIZE_MAX: failure
-    int (*parse_list)(const char* text, size_t length, const vorn_encoding*** list, size_t* size, bool persistent);
-    const vorn_encoding* (*get_internal)();
-    int (*set_internal)(const vorn_encoding* encoding);
-};
-
 extern "C" {
-void vorn_init_fpu();
-void vorn_shutdown_fpu();
+// During a request the x87 unit computes in double precision, so long double has a double's 53 bits.
+void vorn_init_fpu();     // request start
+void vorn_shutdown_fpu(); // request end: as it was
 void vorn_ensure_fpu_mode();
+
+// A feature is the bit of a register of CPUID: leaf 1 ECX, or with a mark leaf 7 EBX or leaf 1 EDX.
+inline constexpr uint32_t VORN_CPU_LEAF7_EBX = 1u << 30, VORN_CPU_LEAF1_EDX = 1u << 31;
 void vorn_cpu_startup();
 int vorn_cpu_supports(uint32_t feature);
 
 // The machine's stack is nearly used up: whoever recurses along data asks this and stops with an error.
 bool vorn_stack_is_short();
 
-extern const vorn_encoding* vorn_multibyte_encoding_utf32be;
-extern const vorn_encoding* vorn_multibyte_encoding_utf32le;
-extern const vorn_encoding* vorn_multibyte_encoding_utf16be;
-extern const vorn_encoding* vorn_multibyte_encoding_utf16le;
-extern const vorn_encoding* vorn_multibyte_encoding_utf8;
-int vorn_multibyte_set_functions(const vorn_multibyte_provider* provider);
-void vorn_multibyte_restore_functions();
-const vorn_multibyte_provider* vorn_multibyte_get_functions(); // null: none installed
-const vorn_encoding* vorn_multibyte_fetch_encoding(const char* name);
-const char* vorn_multibyte_get_encoding_name(const vorn_encoding* encoding);
-int vorn_multibyte_check_lexer_compatibility(const vorn_encoding* encoding);
-const vorn_encoding* vorn_multibyte_encoding_detector(const unsigned char* bytes, size_t length,
-                                                      const vorn_encoding** list, size_t size);
-size_t vorn_multibyte_encoding_converter(unsigned char** out, size_t* out_length, const unsigned char* bytes,
-                                         size_t length, const vorn_encoding* to, const vorn_encoding* from);
-int vorn_multibyte_parse_encoding_list(const char* text, size_t length, const vorn_encoding*** list, size_t* size,
-                                       bool persistent);
-const vorn_encoding* vorn_multibyte_get_internal_encoding();
-int vorn_multibyte_set_internal_encoding(const vorn_encoding* encoding);
-const vorn_encoding* vorn_multibyte_get_script_encoding();
-int vorn_multibyte_set_script_encoding(const vorn_encoding** list, size_t size);
-int vorn_multibyte_set_script_encoding_by_string(const char* text, size_t length);
-
+// Both answer the length that the whole text has.
 size_t kiv_strlcpy(char* to, const char* from, size_t size);
 size_t kiv_strlcat(char* to, const char* from, size_t size);
 char* vare_strtok_r(char* text, const char* delimiters, char** position);
+// Stable. Elements have at least 4 bytes.
 int kiv_mergesort(void* base, size_t count, size_t size, int (*compare)(const void* a, const void* b));
 }

@@ -4,7 +4,7 @@
 #include "vorn_ast.h"
 #include "vorn_code.h"
 #include "vorn_llist.h"
-#include "vorn_platform.h"
+#include "vorn_multibyte.h"
 #include "vorn_stream.h"
 
 enum vorn_compiler_option : uint32_t {

@@ -7,6 +7,7 @@
 #include "vorn_extensions.h"
 #include "vorn_list.h"
 #include "vorn_modules.h"
+#include "vorn_platform.h"
 
 vorn_executor_globals executor_globals;
 

@@ -51,6 +51,8 @@ __attribute__((weak)) void (*vorn_format_to_smart_str_hook)(smart_str*, const ch
         kiv_printf_to_smart_str(builder, format, arguments);
     };
 
+__attribute__((weak)) const char* vorn_ini_string_ex(const char*, size_t, int, bool*) { return nullptr; }
+
 __attribute__((weak)) void vorn_error(int level, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);

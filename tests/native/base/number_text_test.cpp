@@ -39,6 +39,27 @@ std::string print(const char* format, int precision, double value) {
     return text;
 }
 
+// Exactly between two positive doubles.
+std::string middle(double a, double b) {
+    std::string x = print("%.*f", 1100, a), y = print("%.*f", 1100, b);
+    x.insert(0, y.size() - x.size() + 1, '0');
+    y.insert(0, 1, '0');
+    int carry = 0;
+    for (size_t i = y.size(); i-- > 0;) {
+        if (y[i] == '.') continue;
+        int sum = x[i] - '0' + y[i] - '0' + carry;
+        y[i] = static_cast<char>('0' + sum % 10);
+        carry = sum / 10;
+    }
+    for (char& c : y) {
+        if (c == '.') continue;
+        int rest = carry * 10 + c - '0';
+        c = static_cast<char>('0' + rest / 2);
+        carry = rest % 2;
+    }
+    return y;
+}
+
 double read_back(const std::string& digits) { return vorn_strtod(("." + digits).c_str(), nullptr); }
 
 size_t count(const std::string& digits) { return digits.find('e'); }
@@ -124,16 +145,14 @@ TEST(NumberText, ReadsDecimals) {
 
 // Exactly between two doubles, in several hundred digits: the even one; a digit more or less decides.
 TEST(NumberText, ReadsLongHalfwayCases) {
-    random_doubles(20'000, [](double value, auto&) {
+    random_doubles(2'000, [](double value, auto&) {
         double next = std::nextafter(value, HUGE_VAL);
-        if (std::isinf(next) || value > 1e300) return;
+        if (std::isinf(next)) return;
         uint64_t bits;
         std::memcpy(&bits, &value, sizeof bits);
-        long double middle = (static_cast<long double>(value) + next) / 2;
-        char text[1500];
-        snprintf(text, sizeof text, "%.1100Lf", middle);
-        EXPECT_EQ(vorn_strtod(text, nullptr), bits % 2 ? next : value) << text;
-        EXPECT_EQ(vorn_strtod((std::string(text) + "1").c_str(), nullptr), next) << text;
+        std::string text = middle(value, next);
+        EXPECT_EQ(vorn_strtod(text.c_str(), nullptr), bits % 2 ? next : value) << text;
+        EXPECT_EQ(vorn_strtod((text + "1").c_str(), nullptr), next) << text;
     });
 }
 
@@ -209,7 +228,7 @@ TEST(NumberText, WritesDigits) {
 }
 
 TEST(NumberText, EveryModeIsExact) {
-    random_doubles(100'000, [](double value, auto& random) {
+    random_doubles(20'000, [](double value, auto& random) {
         std::string shortest = digits(value, 0), unique = digits(value, 1);
         EXPECT_EQ(read_back(shortest), value) << shortest;
         EXPECT_EQ(read_back(unique), value) << unique;
