@@ -382,13 +382,12 @@ VORN_INLINE vval* append_packed(vorn_array* table, uint64_t key, vval value) {
 }
 
 template <present Present> VORN_INLINE vval* put_index(vorn_array* table, uint64_t k, vval value) {
+    constexpr present known = Present == present::impossible ? present::keep : Present; // where a look costs nothing
     index_key key{k};
     if (VORN_LIKELY(table->is_packed())) {
         if (k < table->used) {
             vval* result;
-            if (meet<Present == present::impossible ? present::keep : Present>(table, key.find(table), value, key,
-                                                                              &result))
-                return result;
+            if (meet<known>(table, key.find(table), value, key, &result)) return result;
             vorn_hash_packed_to_hash(table); // filling the hole would break the order
             return append(table, key, value);
         }
@@ -409,8 +408,7 @@ template <present Present> VORN_INLINE vval* put_index(vorn_array* table, uint64
     } else if (Present != present::impossible || VORN_UNLIKELY(k == INT64_MAX)) {
         // The highest key is the next free one forever, also once it is taken.
         vval* result;
-        if (meet<Present == present::impossible ? present::keep : Present>(table, key.find(table), value, key, &result))
-            return result;
+        if (meet<known>(table, key.find(table), value, key, &result)) return result;
     }
     return append(table, key, value);
 }

@@ -42,7 +42,7 @@ int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compar
     }
     table->used = n;
 
-    vorn_sort_swap_func swap = renumber            ? vorn_hash_bucket_renum_swap
+    vorn_sort_swap_func swap = renumber             ? vorn_hash_bucket_renum_swap
                                : table->is_packed() ? vorn_hash_bucket_packed_swap
                                                     : vorn_hash_bucket_swap;
     sort(table->data, n, sizeof(vorn_hash_bucket), reinterpret_cast<vorn_sort_compare_func>(compare), swap);
@@ -167,8 +167,7 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table) {
     }
     if (!has_integers) return one_more_holder(table);
     return convert_keys(table, [](vorn_array* converted, const vorn_hash_bucket& bucket, vval* value) {
-        vorn_string* key =
-            bucket.key ? vorn_string_copy(bucket.key) : vorn_long_to_str(static_cast<int64_t>(bucket.h));
+        vorn_string* key = bucket.key ? vorn_string_copy(bucket.key) : vorn_long_to_str(static_cast<int64_t>(bucket.h));
         vorn_hash_update(converted, key, value);
         vorn_string_release(key);
     });

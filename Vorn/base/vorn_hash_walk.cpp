@@ -174,9 +174,8 @@ void vorn_hash_iterators_advance(vorn_array* table, vorn_hash_position step) {
 }
 
 void vorn_hash_iterators_clamp(vorn_array* table) {
-    for_iterators_of(table, [=](vorn_hash_iterator* iterator) {
-        iterator->position = std::min(iterator->position, table->used);
-    });
+    for_iterators_of(
+        table, [=](vorn_hash_iterator* iterator) { iterator->position = std::min(iterator->position, table->used); });
 }
 
 void vorn_hash_iterators_remove(vorn_array* table) {

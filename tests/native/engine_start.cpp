@@ -16,6 +16,7 @@ void engine_start() {
         executor_globals.iterators = executor_globals.iterator_slots;
         executor_globals.iterator_capacity = 16;
     }
+    executor_globals.precision = 14;
     vorn_interned_strings_init();
     vorn_interned_strings_switch_storage(true);
     vorn_interned_strings_activate();
@@ -52,6 +53,8 @@ __attribute__((weak)) void (*vorn_format_to_smart_str_hook)(smart_str*, const ch
     };
 
 __attribute__((weak)) const char* vorn_ini_string_ex(const char*, size_t, int, bool*) { return nullptr; }
+__attribute__((weak)) void gc_possible_root(vorn_refcounted*) {}
+__attribute__((weak)) void gc_remove_from_buffer(vorn_refcounted*) {}
 
 __attribute__((weak)) void vorn_error(int level, const char* format, ...) {
     va_list arguments;
@@ -62,6 +65,14 @@ __attribute__((weak)) void vorn_error(int level, const char* format, ...) {
 }
 
 __attribute__((weak)) void vorn_error_noreturn(int, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    report(format, arguments);
+    va_end(arguments);
+    _vorn_bailout(__FILE__, __LINE__);
+}
+
+__attribute__((weak)) void vorn_throw_error(vorn_class_entry*, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     report(format, arguments);
