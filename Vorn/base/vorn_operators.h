@@ -109,10 +109,11 @@ inline int64_t vorn_dval_to_lval(double d) {
     if (VORN_LIKELY(d >= -9223372036854775808.0 && d < 9223372036854775808.0)) return static_cast<int64_t>(d);
     return __builtin_isfinite(d) ? vorn_dval_to_lval_slow(d) : 0;
 }
-// The capped rule: for limits, sizes and string keys. NaN gives 0.
+// The capped rule, for numbers that were text. Infinities and NaN give 0 here, too.
 inline int64_t vorn_dval_to_lval_cap(double d) {
     if (VORN_LIKELY(d >= -9223372036854775808.0 && d < 9223372036854775808.0)) return static_cast<int64_t>(d);
-    return d > 0 ? INT64_MAX : d < 0 ? INT64_MIN : 0;
+    if (!__builtin_isfinite(d)) return 0;
+    return d > 0 ? INT64_MAX : INT64_MIN;
 }
 
 inline int64_t vval_get_long(vval* v) { return v->is_long() ? v->num : vval_get_long_func(v); }

@@ -1,0 +1,53 @@
+// How operands become numbers and strings: shared by conversion, comparison and the operators.
+#pragma once
+
+#include "vorn_operators.h"
+
+extern "C" {
+
+// To integer or double, in place; arrays and undefined values stay. With check_exception, an object stays when asking
+// it for its number threw.
+void convert_to_number_ex(vval* value, bool silent, bool check_exception);
+
+// The value itself if it is a number already, or an array; else its number in the holder.
+vval* vorn_get_number_noisy(vval* value, vval* holder);
+vval* vorn_get_number_silent(vval* value, vval* holder);
+
+int64_t vval_get_long_noisy(vval* value); // warns about strings that are not numbers
+}
+
+// Object handlers are asked for these beside the plain tags: VVAL_BOOL, VVAL_NUMBER.
+using vorn_convert_func = void (*)(vval*);
+
+// What an object answers when asked for a value of another type, undefined when it refuses (which is reported). The
+// caller owns it and tests its type.
+vval vorn_ask_object(vval* object, vorn_tag type, vorn_convert_func convert);
+
+// Eight bytes at once: 'A' to 'Z' gain bit 5, all others stay.
+VORN_INLINE uint64_t vorn_lower8(uint64_t bytes) {
+    constexpr uint64_t ones = 0x0101010101010101;
+    uint64_t low = bytes & 0x7F * ones;
+    uint64_t from_a = low + (0x80 - 'A') * ones, above_z = low + (0x7F - 'Z') * ones; // answers in bit 7
+    return bytes | ((from_a & ~above_z & ~bytes & 0x80 * ones) >> 2);
+}
+
+// Stores a new value in a cell that script code may have changed meanwhile.
+VORN_INLINE void vorn_store(vval* cell, vval value) { vval_replace(cell, &value); }
+
+VORN_INLINE vval vorn_long_value(int64_t number) {
+    vval value;
+    value.set_long(number);
+    return value;
+}
+
+VORN_INLINE vval vorn_double_value(double number) {
+    vval value;
+    value.set_double(number);
+    return value;
+}
+
+VORN_INLINE vval vorn_string_value(vorn_string* string) {
+    vval value;
+    value.set_string(string);
+    return value;
+}
