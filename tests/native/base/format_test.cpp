@@ -146,6 +146,15 @@ TEST(Format, FixedNotationIsExact) {
     }
 }
 
+TEST(Format, ValuesAreWrittenAsStrings) {
+    vval number, text;
+    number.set_long(-12);
+    text.set_new_string(vorn_string_init("abc"));
+    expect("-12|   -1|ab", "%Z|%5.2Z|%.2Z", &number, &number, &text);
+    EXPECT_EQ(text.str->gc.refcount, 1u);
+    vval_release(&text);
+}
+
 TEST(Format, BuffersAreNeverOverrun) {
     char text[8] = "1234567";
     EXPECT_EQ(qz_kiv_snprintf(text, 4, "%s", "abcdef"), 6);
