@@ -10,6 +10,7 @@
 
 struct vorn_extension;
 
+inline constexpr const char VORN_VERSION[] = "3.3.27";
 inline constexpr const char VORN_BUILD_ID[] = "API20180731,NTS";
 inline constexpr uint32_t VORN_MODULE_API_NO = 20180731;
 
@@ -68,6 +69,7 @@ void vorn_register_standard_ini_entries();
 void vorn_set_uv(const vorn_utility_values* values);
 const char* get_vorn_version();
 void vorn_append_version_info(const vorn_extension* extension);
+FILE* vorn_fopen_rb(const char* filename, vorn_string** opened_path);
 
 void vorn_activate();         // request start
 void vorn_call_destructors(); // request end, script code still runs

@@ -58,11 +58,17 @@ void vorn_restore_error_handling(const vorn_error_handling* saved);
 bool vorn_run_guarded(void (*body)(void* data), void* data);
 }
 
+struct vorn_location {
+    const char* file;
+    uint32_t line;
+};
+vorn_location vorn_current_location(); // of the compiler or of the running code, else "Unknown" and 0
+
 [[noreturn]] inline void vorn_bailout() { _vorn_bailout(__builtin_FILE(), __builtin_LINE()); }
 
 // Runs the body under a guard of its own: true when it came to its end, false when a fatal error left it by a long
 // jump. What the body changes and the caller reads afterwards must be captured by reference; no destructor runs on the
 // way out, so the body owns nothing.
-template <class Body> inline bool vorn_guard(Body&& body) {
-    return vorn_run_guarded([](void* data) { (*static_cast<std::remove_reference_t<Body>*>(data))(); }, &body);
+template <class Body> inline bool vorn_guard(Body body) {
+    return vorn_run_guarded([](void* data) { (*static_cast<Body*>(data))(); }, &body);
 }

@@ -40,7 +40,8 @@ void vorn_signal_activate();
 void vorn_signal_deactivate();
 int vorn_sigaction(int signo, const struct sigaction* act, struct sigaction* old);
 int vorn_signal(int signo, void (*handler)(int));
-void vorn_signal_handler_unblock();
+void vorn_signal_handler_unblock(); // runs the first queued signal
+void vorn_signal_handler_left();    // a fatal error may unwind out of a handler: the signals work again
 }
 
 inline void vorn_block_interruptions() { signal_globals.depth = signal_globals.depth + 1; }

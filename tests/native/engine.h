@@ -8,3 +8,4 @@ void engine_start();
 void engine_stop();
 
 extern std::string engine_last_error; // text of the last error that was reported
+extern std::string engine_output;     // what was written to the page

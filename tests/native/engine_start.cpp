@@ -1,99 +1,102 @@
 // Starts the engine as far as it stands, for native tests and benchmarks alike.
-#include <csetjmp>
 #include <cstdio>
 
 #include "tests/native/engine.h"
 #include "vorn.h"
-#include "vorn_compile.h"
+#include "vorn_exceptions.h"
 #include "vorn_format.h"
+#include "vorn_gc.h"
 #include "vorn_globals.h"
+#include "vorn_language_scanner.h"
+#include "vorn_list.h"
 
 std::string engine_last_error;
+std::string engine_output;
+
+// Errors are kept for the test to read, fatal ones unwind.
+static void report_error(int level, const char*, uint32_t, const char* format, va_list arguments) {
+    char text[1024];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    engine_last_error = text;
+    if (!(level & E_FATAL_ERRORS)) return;
+    if (!executor_globals.bailout) std::fprintf(stderr, "%s\n", text);
+    vorn_bailout();
+}
+
+static size_t write_output(const char* bytes, size_t length) {
+    engine_output.append(bytes, length);
+    return length;
+}
+
+static size_t print_formatted(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    vorn_string* text = vorn_vstrpprintf(0, format, arguments);
+    va_end(arguments);
+    size_t length = write_output(text->bytes, text->len);
+    vorn_string_release(text);
+    return length;
+}
 
 void engine_start() {
-    start_memory_manager();
-    if (!executor_globals.iterators) {
-        executor_globals.iterators = executor_globals.iterator_slots;
-        executor_globals.iterator_capacity = 16;
-    }
-    executor_globals.precision = 14;
-    vorn_interned_strings_init();
+    static const vorn_host_hooks hooks = {
+        .report_error = report_error,
+        .print_formatted = print_formatted,
+        .write_output = write_output,
+        .format_to_smart_string = kiv_printf_to_smart_string,
+        .format_to_smart_str = kiv_printf_to_smart_str,
+    };
+    vorn_startup(&hooks);
+    executor_globals.precision = 14; // the host's directive
     vorn_interned_strings_switch_storage(true);
     vorn_interned_strings_activate();
+    vorn_activate();
 }
 
 void engine_stop() {
+    vorn_deactivate();
     vorn_interned_strings_deactivate();
     vorn_interned_strings_switch_storage(false);
+    shutdown_memory_manager(true, false);
+    vorn_shutdown();
     shutdown_memory_manager(true, true);
     vorn_interned_strings_dtor();
 }
 
-namespace {
-
-jmp_buf* guard;
-
-void report(const char* format, va_list arguments) {
-    char text[1024];
-    std::vsnprintf(text, sizeof text, format, arguments);
-    engine_last_error = text;
-}
-
-} // namespace
-
-// Stand-ins until the runtime brings its own, which then take their place: errors are kept for the test to read, fatal
-// ones unwind.
+// Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
 extern "C" {
 
-__attribute__((weak)) vorn_executor_globals executor_globals;
 __attribute__((weak)) vorn_compiler_globals compiler_globals;
-__attribute__((weak)) void (*vorn_format_to_smart_str_hook)(smart_str*, const char*, va_list) =
-    [](smart_str* builder, const char* format, va_list arguments) {
-        kiv_printf_to_smart_str(builder, format, arguments);
-    };
+__attribute__((weak)) vorn_language_scanner_globals language_scanner_globals;
+__attribute__((weak)) vorn_op_array* (*vorn_compile_file)(vorn_file_handle*, int);
+__attribute__((weak)) vorn_op_array* (*vorn_compile_string)(vval*, const char*);
+__attribute__((weak)) void (*vorn_throw_exception_hook)(vval*);
+__attribute__((weak)) int (*gc_collect_cycles)();
+__attribute__((weak)) vorn_class_entry* vorn_ce_error;
+__attribute__((weak)) vorn_class_entry* vorn_ce_type_error;
+__attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
+__attribute__((weak)) void vorn_compiler_activate() { vorn_init_rsrc_list(); }
 
-__attribute__((weak)) const char* vorn_ini_string_ex(const char*, size_t, int, bool*) { return nullptr; }
-__attribute__((weak)) void gc_possible_root(vorn_refcounted*) {}
-__attribute__((weak)) void gc_remove_from_buffer(vorn_refcounted*) {}
-
-__attribute__((weak)) void vorn_error(int level, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    report(format, arguments);
-    va_end(arguments);
-    if (level & E_FATAL_ERRORS) _vorn_bailout(__FILE__, __LINE__);
-}
-
-__attribute__((weak)) void vorn_error_noreturn(int, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    report(format, arguments);
-    va_end(arguments);
-    _vorn_bailout(__FILE__, __LINE__);
-}
-
-__attribute__((weak)) void vorn_throw_error(vorn_class_entry*, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    report(format, arguments);
-    va_end(arguments);
-    _vorn_bailout(__FILE__, __LINE__);
-}
-
-__attribute__((weak)) void _vorn_bailout(const char*, uint32_t) {
-    vorn_destruction_reset();
-    if (guard) longjmp(*guard, 1);
-    std::fprintf(stderr, "%s\n", engine_last_error.c_str());
-    std::abort();
-}
-
-__attribute__((weak)) bool vorn_run_guarded(void (*body)(void*), void* data) {
-    jmp_buf here;
-    jmp_buf* outer = guard;
-    guard = &here;
-    bool jumped = setjmp(here) != 0;
-    if (!jumped) body(data);
-    guard = outer;
-    return !jumped;
-}
+#define STAND_IN(name)                                                                                                 \
+    __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
+    long stand_in_##name() { return 0; }
+STAND_IN(gc_possible_root)
+STAND_IN(gc_protect)
+STAND_IN(gc_remove_from_buffer)
+STAND_IN(gc_request_reset)
+STAND_IN(virtual_cwd_deactivate)
+STAND_IN(virtual_cwd_shutdown)
+STAND_IN(virtual_cwd_startup)
+STAND_IN(vorn_compiler_deactivate)
+STAND_IN(vorn_ini_deactivate)
+STAND_IN(vorn_ini_startup)
+STAND_IN(vorn_ini_string_ex)
+STAND_IN(vorn_is_compiling)
+STAND_IN(vorn_objects_store_destroy)
+STAND_IN(vorn_objects_store_free_object_storage)
+STAND_IN(vorn_objects_store_init)
+STAND_IN(vorn_register_auto_global)
+STAND_IN(vorn_scanner_activate)
+STAND_IN(vorn_scanner_deactivate)
+STAND_IN(vorn_startup_builtin_functions)
 }

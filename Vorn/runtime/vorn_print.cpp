@@ -1,0 +1,176 @@
+// Values as text for people: plainly, nested over many lines, or flat on one.
+#include "vorn.h"
+
+#include "vorn_compile.h"
+#include "vorn_objects.h"
+#include "vorn_operators.h"
+
+namespace {
+
+// An array or object whose elements are being written.
+struct open_container {
+    open_container* outer;
+    vval value;
+    vorn_array* table;
+    uint32_t at; // the next bucket
+    int indent;
+    bool empty; // nothing written yet
+};
+
+// Walks a value however deep it is. Script code may run meanwhile (__debugInfo, notices): what is being walked is held.
+struct value_writer {
+    smart_str out;
+    open_container* innermost;
+    bool flat;
+
+    void blanks(int count) {
+        std::memset(smart_str_extend(&out, static_cast<size_t>(count)), ' ', static_cast<size_t>(count));
+    }
+
+    // Marks what is being written, so that it is recognised inside itself. Immutable arrays hold no references.
+    static vorn_refcounted* mark_of(const vval& value) {
+        return value.is_array() && value.arr->is_immutable() ? nullptr : value.counted;
+    }
+
+    void write(vval* value, int indent) {
+        value = vval_deref(value);
+        if (value->is_array()) {
+            smart_str_append(&out, flat ? "Array (" : "Array\n");
+            if (!is_open(value)) return open(value, value->arr, indent, false);
+        } else if (value->is_object()) {
+            vorn_object* object = value->obj;
+            vorn_string* name = object->handlers->get_class_name(object);
+            smart_str_append(&out, name);
+            smart_str_append(&out, flat ? " Object (" : " Object\n");
+            vorn_string_release(name);
+            if (!is_open(value)) {
+                int temporary = 0;
+                vorn_array* table = nullptr;
+                if (!flat && object->handlers->get_debug_info)
+                    table = object->handlers->get_debug_info(value, &temporary);
+                else if (object->handlers->get_properties) table = object->handlers->get_properties(value);
+                if (table) return open(value, table, indent, temporary);
+                if (flat) smart_str_append(&out, ')');
+            }
+        } else {
+            vorn_string* text = vval_get_string(value);
+            smart_str_append(&out, text);
+            vorn_string_release(text);
+        }
+        end_element();
+    }
+
+    bool is_open(const vval* value) {
+        vorn_refcounted* mark = mark_of(*value);
+        if (!mark || !mark->has(GC_FLAG_PROTECTED)) return false;
+        smart_str_append(&out, " *RECURSION*");
+        return true;
+    }
+
+    void open(const vval* value, vorn_array* table, int indent, bool temporary) {
+        auto* container = emalloc<open_container>();
+        *container = {innermost, {}, table, 0, indent, true};
+        vval_copy(&container->value, value);
+        if (!temporary && value->is_object() && !table->is_immutable()) ++table->gc.refcount;
+        if (vorn_refcounted* mark = mark_of(*value)) mark->type_word |= GC_FLAG_PROTECTED;
+        innermost = container;
+        if (flat) return;
+        blanks(indent);
+        smart_str_append(&out, "(\n");
+    }
+
+    void close() {
+        open_container* container = innermost;
+        if (!flat) blanks(container->indent);
+        smart_str_append(&out, flat ? ")" : ")\n");
+        innermost = container->outer;
+        if (vorn_refcounted* mark = mark_of(container->value)) mark->type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+        if (container->value.is_object() && !container->table->is_immutable()) vorn_release(&container->table->gc);
+        vval_release(&container->value);
+        efree_sized<sizeof(open_container)>(container);
+        end_element();
+    }
+
+    void end_element() {
+        if (innermost && !flat) smart_str_append(&out, '\n');
+    }
+
+    void write_key(const vorn_hash_bucket& bucket) {
+        smart_str_append(&out, '[');
+        if (!bucket.key) {
+            smart_str_append_long(&out, static_cast<int64_t>(bucket.h));
+        } else if (flat || innermost->value.is_array()) {
+            smart_str_append(&out, bucket.key);
+        } else {
+            const char *class_name, *name;
+            size_t length;
+            int unmangled = vorn_unmangle_property_name_ex(bucket.key, &class_name, &name, &length);
+            smart_str_append(&out, {name, length});
+            if (class_name && unmangled == SUCCESS) {
+                if (*class_name == '*') {
+                    smart_str_append(&out, ":protected");
+                } else {
+                    smart_str_append(&out, ':');
+                    smart_str_append(&out, std::string_view(class_name));
+                    smart_str_append(&out, ":private");
+                }
+            }
+        }
+        smart_str_append(&out, "] => ");
+    }
+
+    // Writes the innermost container's next element; false when there is none.
+    bool write_next() {
+        open_container* container = innermost;
+        while (container->at < container->table->used) {
+            const vorn_hash_bucket& bucket = container->table->data[container->at++];
+            const vval* found = bucket.val.is_indirect() ? bucket.val.indirect : &bucket.val;
+            if (found->is_undef()) continue;
+            vval value;
+            vval_copy(&value, found);
+            if (!flat) blanks(container->indent + 4);
+            else if (!container->empty) smart_str_append(&out, ',');
+            container->empty = false;
+            write_key(bucket);
+            write(&value, container->indent + 8);
+            vval_release(&value);
+            return true;
+        }
+        return false;
+    }
+
+    vorn_string* text_of(vval* value, int indent) {
+        write(value, indent);
+        while (innermost)
+            if (!write_next()) close();
+        return smart_str_extract(&out);
+    }
+};
+
+void write_and_release(vorn_string* text) {
+    if (text->len) vorn_write(text->bytes, text->len);
+    vorn_string_release(text);
+}
+
+} // namespace
+
+bool vorn_make_printable_vval(vval* value, vval* copy) {
+    if (value->is_string()) return false;
+    copy->set_string(vval_get_string_func(value));
+    return true;
+}
+
+size_t vorn_print_vval(vval* value, int) {
+    vorn_string* text = vval_get_string(value);
+    size_t length = text->len;
+    write_and_release(text);
+    return length;
+}
+
+vorn_string* vorn_print_vval_r_to_str(vval* value, int indent) {
+    return value_writer{{}, nullptr, false}.text_of(value, indent);
+}
+
+void vorn_print_vval_r(vval* value, int indent) { write_and_release(vorn_print_vval_r_to_str(value, indent)); }
+
+void vorn_print_flat_vval_r(vval* value) { write_and_release(value_writer{{}, nullptr, true}.text_of(value, 0)); }
