@@ -37,6 +37,7 @@ struct vorn_op_array_context {
     int32_t loop_count;
     vorn_loop_element* loops;
     vorn_array* labels;
+    vorn_array* cv_index; // number of a compiled variable by name, once there are many
 };
 
 // Saved and replaced around every source file.

@@ -66,7 +66,6 @@ void engine_stop() {
 // Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
 extern "C" {
 
-__attribute__((weak)) vorn_compiler_globals compiler_globals;
 __attribute__((weak)) vorn_language_scanner_globals language_scanner_globals;
 __attribute__((weak)) vorn_op_array* (*vorn_compile_file)(vorn_file_handle*, int);
 __attribute__((weak)) vorn_op_array* (*vorn_compile_string)(vval*, const char*);
@@ -75,7 +74,9 @@ __attribute__((weak)) int (*gc_collect_cycles)();
 __attribute__((weak)) vorn_class_entry* vorn_ce_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_type_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
-__attribute__((weak)) void vorn_compiler_activate() { vorn_init_rsrc_list(); }
+__attribute__((weak)) vorn_arena* vorn_arena_create(size_t) { return nullptr; }
+__attribute__((weak)) void vorn_arena_destroy(vorn_arena*) {}
+__attribute__((weak)) void* vorn_arena_alloc(vorn_arena**, size_t size) { return _emalloc(size); }
 
 #define STAND_IN(name)                                                                                                 \
     __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
@@ -87,15 +88,12 @@ STAND_IN(gc_request_reset)
 STAND_IN(virtual_cwd_deactivate)
 STAND_IN(virtual_cwd_shutdown)
 STAND_IN(virtual_cwd_startup)
-STAND_IN(vorn_compiler_deactivate)
 STAND_IN(vorn_ini_deactivate)
 STAND_IN(vorn_ini_startup)
 STAND_IN(vorn_ini_string_ex)
-STAND_IN(vorn_is_compiling)
 STAND_IN(vorn_objects_store_destroy)
 STAND_IN(vorn_objects_store_free_object_storage)
 STAND_IN(vorn_objects_store_init)
-STAND_IN(vorn_register_auto_global)
 STAND_IN(vorn_scanner_activate)
 STAND_IN(vorn_scanner_deactivate)
 STAND_IN(vorn_startup_builtin_functions)
