@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "vorn_errors.h"
+#include "vorn_gc.h"
 
 // Both slots are read through a data pointer just behind them.
 alignas(8) const uint32_t vorn_hash_uninitialized_bucket[2] = {VORN_INVALID_INDEX, VORN_INVALID_INDEX};
@@ -596,7 +597,7 @@ void vorn_hash_destroy(vorn_array* table) {
 }
 
 void vorn_array_destroy(vorn_array* table) {
-    if (table->gc.type_word & GC_INFO_MASK) gc_remove_from_buffer(&table->gc);
+    gc_forget(&table->gc);
     table->gc.type_word = VVAL_NULL; // a cycle may lead here again: nothing happens then
     release_all(table, table->data, table->used);
     end_storage(table);

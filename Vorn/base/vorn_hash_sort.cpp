@@ -40,7 +40,10 @@ int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compar
         if (i != n) table->data[n] = table->data[i];
         ++n;
     }
-    table->used = n;
+    if (n != table->used) {
+        table->used = n;
+        if (!table->is_packed()) vorn_hash_rehash(table); // the comparison may look elements up
+    }
 
     vorn_sort_swap_func swap = renumber             ? vorn_hash_bucket_renum_swap
                                : table->is_packed() ? vorn_hash_bucket_packed_swap

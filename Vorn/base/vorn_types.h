@@ -228,7 +228,6 @@ void vorn_destruction_resume(bool open);
 void vorn_destruction_reset();
 
 void gc_possible_root(vorn_refcounted* record); // the record may head a cycle of garbage
-void gc_remove_from_buffer(vorn_refcounted* record); // the record is about to go
 void vval_internal_ptr_dtor(vval* value);      // releases a value held in persistent data
 void vval_add_ref(vval* value);                // adds a holder; a reference with one holder is unwrapped
 void vval_copy_ctor_func(vval* value);         // replaces a shared array or string by a private copy
