@@ -200,6 +200,30 @@ bool vorn_is_iterable(vval* value);
 bool vorn_is_countable(vval* value);
 }
 
+// A native class or interface in one line; hooks are set on the record that comes back.
+inline vorn_class_entry vorn_class_template(std::string_view name, const vorn_function_entry* methods) {
+    vorn_class_entry ce{};
+    ce.name = vorn_string_init_interned(name.data(), name.size(), true);
+    ce.info.internal.builtin_functions = methods;
+    return ce;
+}
+inline vorn_class_entry* vorn_register_class(std::string_view name, const vorn_function_entry* methods,
+                                             vorn_class_entry* parent = nullptr) {
+    vorn_class_entry ce = vorn_class_template(name, methods);
+    return vorn_register_internal_class_ex(&ce, parent);
+}
+inline vorn_class_entry* vorn_register_interface(std::string_view name, const vorn_function_entry* methods) {
+    vorn_class_entry ce = vorn_class_template(name, methods);
+    return vorn_register_internal_interface(&ce);
+}
+
+// The first line of a function without parameters; false when it was given some, which is reported.
+inline bool vorn_parse_no_parameters(const vorn_execute_data* frame) {
+    if (VORN_LIKELY(frame->num_args() == 0)) return true;
+    vorn_wrong_parameters_none_error();
+    return false;
+}
+
 // A new empty array in the cell.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }
 
