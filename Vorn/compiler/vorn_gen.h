@@ -184,37 +184,46 @@ bool vorn_is_first_statement(vorn_ast* statement); // of the file, declare state
 vorn_string* vorn_build_runtime_definition_key(vorn_string* lower_name, const unsigned char* lex_pos);
 void vorn_do_early_binding(); // of the declaration that was written last
 
-// ---- values known while compiling (vorn_fold.cpp) ----
+// ---- values known while compiling (vorn_known_values.cpp) ----
 
 struct vorn_constant;
-using vorn_binary_function = int (*)(vval* result, vval* op1, vval* op2);
-using vorn_unary_function = int (*)(vval* result, vval* op1);
 
 vorn_constant* vorn_lookup_reserved_constant(const char* name, size_t length); // true, false, null
 bool vorn_try_eval_constant(vval* value, vorn_string* name, bool fully_qualified);
 bool vorn_try_eval_class_constant(vval* value, vorn_string* class_name, vorn_string* name);
 bool vorn_try_resolve_class_name_constant(vval* value, vorn_ast* class_name, vorn_ast* name, bool constant_context);
+bool vorn_try_fold_class_constant(vval* value, vorn_ast* ast); // both children are folded
 bool vorn_try_eval_magic_constant(vval* value, vorn_ast* ast);
-bool vorn_try_eval_array(vval* value, vorn_ast* ast);
-void vorn_fold_constant_expression(vorn_ast** ast);
-void vorn_gen_constant_expression(vorn_ast** ast);
-void vorn_constant_expression_to_value(vval* value, vorn_ast* ast); // the node is spent afterwards
-
-// Operators over constants. False: leave it to run time, since it would report or throw, now or ever.
-bool vorn_try_fold_binary(vval* result, uint8_t opcode, vval* op1, vval* op2);
-bool vorn_try_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2); // VORN_AST_GREATER, …_EQUAL
-bool vorn_try_fold_unary(vval* result, uint8_t opcode, vval* op1);
-bool vorn_try_fold_sign(vval* result, uint16_t ast_kind, vval* op1); // VORN_AST_UNARY_PLUS, …_MINUS
-bool vorn_binary_op_produces_numeric_string_error(uint8_t opcode, vval* op1, vval* op2);
-extern "C" {
-vorn_binary_function get_binary_op(int opcode);
-vorn_unary_function get_unary_op(int opcode);
-}
 
 void vorn_gen_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_class_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_magic_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_halt_compiler(vorn_ast* ast);
+
+// ---- operators over constants, constant expressions (vorn_fold.cpp) ----
+
+// False: left to run time, because it would report or throw. The operands stay the caller's. The result may be op1 when
+// two strings are joined, which then grows in its place.
+bool vorn_try_fold_binary(vval* result, uint8_t opcode, vval* op1, vval* op2);
+bool vorn_try_fold_unary(vval* result, uint8_t opcode, vval* op1);
+bool vorn_try_fold_sign(vval* result, uint16_t ast_kind, vval* op1);           // VORN_AST_UNARY_PLUS, …_MINUS
+void vorn_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2); // VORN_AST_GREATER, …_EQUAL
+bool vorn_binary_op_produces_numeric_string_error(uint8_t opcode, vval* op1, vval* op2);
+
+bool vorn_try_eval_array(vval* value, vorn_ast* ast);
+void vorn_fold_constant_expression(vorn_ast** ast);
+void vorn_gen_constant_expression(vorn_ast** ast);
+void vorn_constant_expression_to_value(vval* value, vorn_ast* ast); // the node is spent afterwards
+
+// Whoever recurses along a tree asks on the way: an error ends the compile before the machine's stack does.
+void vorn_check_nesting();
+
+using vorn_binary_function = int (*)(vval* result, vval* op1, vval* op2);
+using vorn_unary_function = int (*)(vval* result, vval* op1);
+extern "C" {
+vorn_binary_function get_binary_op(int opcode); // null: none
+vorn_unary_function get_unary_op(int opcode);
+}
 
 // ---- jumps, loops, labels (vorn_jumps.cpp) ----
 
@@ -253,7 +262,10 @@ bool vorn_exit_loops(int64_t depth, const vnode* return_value); // null: none; f
 bool vorn_exit_all_loops(const vnode* return_value);
 void vorn_gen_break_continue(vorn_ast* ast);
 void vorn_gen_label(vorn_ast* ast);
-void vorn_resolve_goto(vorn_op_array* op_array, vorn_op* op); // in the finishing pass
+// In the finishing pass.
+void vorn_resolve_goto(vorn_op_array* op_array, vorn_op* op);
+uint32_t vorn_loop_target(const vorn_op* op);                    // of a VORN_PSEUDO_BREAK or …_CONTINUE
+void vorn_report_at(vorn_op_array* op_array, const vorn_op* op); // the next error names this place
 
 // ---- code generation (vorn_gen_*.cpp) ----
 
@@ -289,6 +301,10 @@ void vorn_gen_const_declarations(vorn_ast* ast);
 void vorn_begin_method_declaration(vorn_op_array* op_array, vorn_string* name, bool has_body);
 void vorn_gen_implements(vnode* class_operand, vorn_ast* names);
 void vorn_gen_trait_use(vorn_ast* ast);
+
+// Calls a hook of every engine extension that has it; flag: vorn_extension_flag.
+struct vorn_extension;
+void vorn_tell_extensions(uint32_t flag, void (*vorn_extension::*hook)(vorn_op_array*), vorn_op_array* op_array);
 
 // ---- debugging (vorn_dump.cpp) ----
 

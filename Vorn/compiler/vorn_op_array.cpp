@@ -7,17 +7,6 @@
 
 namespace {
 
-template <void (*vorn_extension::*hook)(vorn_op_array*)> void tell_extensions(uint32_t flag, vorn_op_array* op_array) {
-    if (!(vorn_extension_flags & flag)) return;
-    vorn_llist_apply_with_argument(
-        &vorn_extensions,
-        [](void* extension, void* argument) {
-            if (auto* told = static_cast<vorn_extension*>(extension)->*hook)
-                told(static_cast<vorn_op_array*>(argument));
-        },
-        op_array);
-}
-
 // Argument information in the form of user functions, from its true start.
 void free_arg_info(vorn_arg_info* info, uint32_t count, bool has_return_type, bool variadic) {
     if (has_return_type) --info, ++count;
@@ -30,6 +19,12 @@ void free_arg_info(vorn_arg_info* info, uint32_t count, bool has_return_type, bo
 }
 
 } // namespace
+
+void vorn_tell_extensions(uint32_t flag, void (*vorn_extension::*hook)(vorn_op_array*), vorn_op_array* op_array) {
+    if (!(vorn_extension_flags & flag)) return;
+    for (vorn_llist_element* element = vorn_extensions.head; element; element = element->next)
+        if (auto* told = reinterpret_cast<vorn_extension*>(element->data)->*hook) told(op_array);
+}
 
 extern "C" {
 
@@ -57,7 +52,7 @@ void init_op_array(vorn_op_array* op_array, uint8_t type, uint32_t size) {
     *op_array->refcount = 1;
     op_array->opcodes = emalloc_array<vorn_op>(size);
     op_array->filename = compiler_globals.compiled_filename;
-    tell_extensions<&vorn_extension::op_array_ctor>(VORN_EXTENSIONS_HAVE_OP_ARRAY_CTOR, op_array);
+    vorn_tell_extensions(VORN_EXTENSIONS_HAVE_OP_ARRAY_CTOR, &vorn_extension::op_array_ctor, op_array);
 }
 
 void destroy_op_array(vorn_op_array* op_array) {
@@ -70,7 +65,7 @@ void destroy_op_array(vorn_op_array* op_array) {
     if (!op_array->refcount || --*op_array->refcount > 0) return;
     // Extensions look at the code that goes, so they come first.
     if (op_array->fn_flags & VORN_FN_DONE_PASS_TWO)
-        tell_extensions<&vorn_extension::op_array_dtor>(VORN_EXTENSIONS_HAVE_OP_ARRAY_DTOR, op_array);
+        vorn_tell_extensions(VORN_EXTENSIONS_HAVE_OP_ARRAY_DTOR, &vorn_extension::op_array_dtor, op_array);
 
     _efree(op_array->refcount);
     for (int32_t i = op_array->cv_count; i-- > 0;) vorn_string_release(op_array->cv_names[i]);
