@@ -6,6 +6,16 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <utility>
+
+// Calls body<0>() to body<N - 1>(): a loop whose index is a constant in every turn. For speed the function around it
+// wants [[gnu::flatten]], or the compiler keeps the turns apart and the words in memory.
+template <int N, class Body> [[gnu::always_inline]] inline void kiv_hash_unroll(Body body) {
+    [&]<int... I>(std::integer_sequence<int, I...>) __attribute__((always_inline)) {
+        (body.template operator()<I>(), ...);
+    }
+    (std::make_integer_sequence<int, N>());
+}
 
 template <class Word> constexpr Word kiv_hash_swap_bytes(Word word) {
     if constexpr (sizeof(Word) == 8) return __builtin_bswap64(word);
@@ -76,6 +86,16 @@ inline void kiv_hash_absorb(unsigned char (&buffer)[BlockSize], size_t waiting, 
     if (rest) memcpy(buffer, bytes + (length - rest), rest);
 }
 
+// The same for contexts that keep zeros behind what waits in the buffer; returns how many bytes wait there now.
+template <size_t BlockSize, class Run>
+inline size_t kiv_hash_absorb_cleanly(unsigned char (&buffer)[BlockSize], size_t waiting, const unsigned char* bytes,
+                                      size_t length, Run run) {
+    kiv_hash_absorb(buffer, waiting, bytes, length, run);
+    size_t rest = (waiting + length) % BlockSize;
+    if (waiting + length >= BlockSize) explicit_bzero(buffer + rest, BlockSize - rest);
+    return rest;
+}
+
 // Closes a message: `first` (0x80 or 0x01), zeros, and the trailer at the very end of a block.
 template <size_t BlockSize, class Run>
 inline void kiv_hash_pad(unsigned char (&buffer)[BlockSize], size_t waiting, unsigned char first,
@@ -90,4 +110,28 @@ inline void kiv_hash_pad(unsigned char (&buffer)[BlockSize], size_t waiting, uns
     memset(buffer + waiting, 0, end - waiting);
     memcpy(buffer + end, trailer, trailer_length);
     run(buffer, size_t{1});
+}
+
+// Update and final of the contexts that have a state, a bit count in two words, low word first, and a buffer.
+// `compress(state, blocks, number of blocks)` is the algorithm.
+template <class Context, class Compress>
+inline void kiv_hash_update_words(Context* context, const unsigned char* bytes, uint64_t length, Compress compress) {
+    size_t waiting = kiv_hash_count_bits<sizeof context->buffer>(context->count, length);
+    kiv_hash_absorb(context->buffer, waiting, bytes, length,
+                    [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
+}
+
+// Writes `length` bytes of the state and wipes the context. Count and digest have the given byte order.
+template <class Context, class Compress>
+inline void kiv_hash_finish_words(unsigned char* digest, size_t length, Context* context, std::endian order,
+                                  Compress compress) {
+    constexpr size_t word = sizeof context->count[0];
+    unsigned char bits[2 * word];
+    bool little = order == std::endian::little;
+    kiv_hash_store(bits, context->count[little ? 0 : 1], order);
+    kiv_hash_store(bits + word, context->count[little ? 1 : 0], order);
+    kiv_hash_pad(context->buffer, context->count[0] / 8 % sizeof context->buffer, 0x80, bits, sizeof bits,
+                 [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
+    kiv_hash_write_words(digest, context->state, length, order);
+    explicit_bzero(context, sizeof *context);
 }

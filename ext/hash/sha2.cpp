@@ -27,21 +27,11 @@ void compress(uint64_t (&state)[8], const unsigned char* data, size_t blocks) {
     explicit_bzero(work.h, sizeof work.h);
 }
 
-template <class Context> void update(Context* context, const unsigned char* bytes, uint32_t count) {
-    size_t waiting = kiv_hash_count_bits<sizeof context->buffer>(context->count, count);
-    kiv_hash_absorb(context->buffer, waiting, bytes, count,
-                    [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
-}
+// Chooses between the two, which a template can't take by their common name.
+constexpr auto run = [](auto& state, const unsigned char* data, size_t blocks) { compress(state, data, blocks); };
 
 template <class Context> void finish(unsigned char* digest, size_t length, Context* context) {
-    constexpr size_t word = sizeof context->count[0];
-    unsigned char bits[2 * word];
-    kiv_hash_store(bits, context->count[1], std::endian::big);
-    kiv_hash_store(bits + word, context->count[0], std::endian::big);
-    kiv_hash_pad(context->buffer, context->count[0] / 8 % sizeof context->buffer, 0x80, bits, sizeof bits,
-                 [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
-    kiv_hash_write_words(digest, context->state, length, std::endian::big);
-    explicit_bzero(context, sizeof *context);
+    kiv_hash_finish_words(digest, length, context, std::endian::big, run);
 }
 
 } // namespace
@@ -77,16 +67,16 @@ void KIV_SHA512_256Init(kiv_sha512_context* context) {
 }
 
 void KIV_SHA224Update(kiv_sha256_context* context, const unsigned char* bytes, uint32_t count) {
-    update(context, bytes, count);
+    kiv_hash_update_words(context, bytes, count, run);
 }
 void KIV_SHA256Update(kiv_sha256_context* context, const unsigned char* bytes, uint32_t count) {
-    update(context, bytes, count);
+    kiv_hash_update_words(context, bytes, count, run);
 }
 void KIV_SHA384Update(kiv_sha512_context* context, const unsigned char* bytes, uint32_t count) {
-    update(context, bytes, count);
+    kiv_hash_update_words(context, bytes, count, run);
 }
 void KIV_SHA512Update(kiv_sha512_context* context, const unsigned char* bytes, uint32_t count) {
-    update(context, bytes, count);
+    kiv_hash_update_words(context, bytes, count, run);
 }
 
 void KIV_SHA224Final(unsigned char* digest, kiv_sha256_context* context) { finish(digest, 28, context); }

@@ -3,7 +3,6 @@
 #include "ext/hash/kiv_hash_blocks.h"
 
 #include <array>
-#include <utility>
 
 namespace {
 
@@ -25,8 +24,7 @@ static_assert(sines[0] == 0xd76aa478 && sines[63] == 0xeb86d391);
 
 constexpr int rotations[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
-template <int I>
-[[gnu::always_inline]] inline void step(uint32_t& a, uint32_t b, uint32_t c, uint32_t d, const uint32_t* words) {
+template <int I> inline void step(uint32_t& a, uint32_t b, uint32_t c, uint32_t d, const uint32_t* words) {
     constexpr int round = I / 16;
     constexpr int word = (round == 0 ? I : round == 1 ? 5 * I + 1 : round == 2 ? 3 * I + 5 : 7 * I) % 16;
     a += words[word] + sines[I];
@@ -44,22 +42,17 @@ void KIV_MD5Init(kiv_md5_context* context) {
     *context = {.a = 0x67452301, .b = 0xefcdab89, .c = 0x98badcfe, .d = 0x10325476};
 }
 
-const void* kiv_md5_blocks(kiv_md5_context* context, const void* data, uint64_t size) {
+[[gnu::flatten]] const void* kiv_md5_blocks(kiv_md5_context* context, const void* data, uint64_t size) {
     auto bytes = static_cast<const unsigned char*>(data);
-    uint32_t a = context->a, b = context->b, c = context->c, d = context->d;
+    uint32_t v[4] = {context->a, context->b, context->c, context->d};
     for (; size; size -= 64, bytes += 64) {
         uint32_t words[16];
         for (int i = 0; i < 16; i++) words[i] = kiv_hash_load_le<uint32_t>(bytes + 4 * i);
-        uint32_t a0 = a, b0 = b, c0 = c, d0 = d;
-        [&]<int... I>(std::integer_sequence<int, I...>) {
-            ((step<4 * I>(a, b, c, d, words), step<4 * I + 1>(d, a, b, c, words), step<4 * I + 2>(c, d, a, b, words),
-              step<4 * I + 3>(b, c, d, a, words)),
-             ...);
-        }
-        (std::make_integer_sequence<int, 16>());
-        a += a0, b += b0, c += c0, d += d0;
+        uint32_t a = v[0], b = v[1], c = v[2], d = v[3];
+        kiv_hash_unroll<64>([&]<int I> { step<I>(v[-I & 3], v[(1 - I) & 3], v[(2 - I) & 3], v[(3 - I) & 3], words); });
+        v[0] += a, v[1] += b, v[2] += c, v[3] += d;
     }
-    context->a = a, context->b = b, context->c = c, context->d = d;
+    context->a = v[0], context->b = v[1], context->c = v[2], context->d = v[3];
     return bytes;
 }
 

@@ -28,19 +28,11 @@ void KIV_SHA1Init(kiv_sha1_context* context) {
 void kiv_sha1_block(uint32_t* state, const unsigned char* block) { compress(state, block, 1); }
 
 void KIV_SHA1Update(kiv_sha1_context* context, const unsigned char* bytes, uint64_t count) {
-    size_t waiting = kiv_hash_count_bits<64>(context->count, count);
-    kiv_hash_absorb(context->buffer, waiting, bytes, count,
-                    [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
+    kiv_hash_update_words(context, bytes, count, compress);
 }
 
 void KIV_SHA1Final(unsigned char* digest, kiv_sha1_context* context) {
-    unsigned char bits[8];
-    kiv_hash_store(bits, context->count[1], std::endian::big);
-    kiv_hash_store(bits + 4, context->count[0], std::endian::big);
-    kiv_hash_pad(context->buffer, context->count[0] / 8 % 64, 0x80, bits, sizeof bits,
-                 [&](const unsigned char* data, size_t blocks) { compress(context->state, data, blocks); });
-    kiv_hash_write_words(digest, context->state, 20, std::endian::big);
-    explicit_bzero(context, sizeof *context);
+    kiv_hash_finish_words(digest, 20, context, std::endian::big, compress);
 }
 
 void make_sha1_digest(char* text, const unsigned char* digest) { make_digest_ex(text, digest, 20); }
