@@ -1,7 +1,8 @@
 // The ordered table (vorn_array): insertion, lookup, deletion, walking, copying, sorting.
 //
-// Insertions give back the stored cell, or null when nothing was stored; no cell pointer survives an insertion. Values
-// move in: the table takes over the caller's holder, except where a function says otherwise. String keys gain a holder.
+// Insertions give back the stored cell, or null when nothing was stored (or when the destructor of the value that it
+// replaced has removed it again); no cell pointer survives an insertion. Values move in: the table takes over the
+// caller's holder, except where a function says otherwise. String keys gain a holder.
 #pragma once
 
 #include <cstdarg>

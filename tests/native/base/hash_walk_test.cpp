@@ -1,7 +1,10 @@
 // The ordered table: positions, registered iterators, walks with removal, copies, merges, order and integer keys.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
 #include <string>
+#include <vector>
 
 #include "tests/native/engine.h"
 #include "vorn_errors.h"
@@ -154,6 +157,69 @@ TEST(HashIterator, RegistryGrowsAndCountsSaturate) {
     EXPECT_EQ(t->iterator_count, 255);
     EXPECT_EQ(executor_globals.iterators_used, 0u);
     vorn_array_destroy(t);
+}
+
+// Random changes against a plain list of elements, with an iterator on the way.
+TEST(HashModel, BehavesLikeAnOrderedList) {
+    struct element {
+        bool is_string;
+        int64_t key, value;
+    };
+    std::mt19937 random(7);
+    for (int round = 0; round < 60; ++round) {
+        std::vector<element> model;
+        vorn_array* t = vorn_new_array();
+        size_t at = 0; // the iterator's element; the end is what comes next
+        uint32_t iterator = vorn_hash_iterator_add(t, 0);
+        int range = 5 << random() % 8, strings = round % 3;
+        auto find = [&](bool is_string, int64_t key) {
+            return std::find_if(model.begin(), model.end(),
+                                [&](const element& e) { return e.is_string == is_string && e.key == key; });
+        };
+        for (int step = 0; step < 1500; ++step) {
+            bool is_string = strings && int(random() % 4) < strings;
+            int64_t key = int64_t(random() % range) - (round % 5 == 0 ? 3 : 0);
+            std::string name = "k" + std::to_string(key);
+            vval value = number(step);
+            auto found = find(is_string, key);
+            switch (random() % 5) {
+            case 0:
+            case 1:
+                if (is_string) vorn_hash_str_update(t, name, &value);
+                else vorn_hash_index_update(t, key, &value);
+                if (found != model.end()) found->value = step;
+                else model.push_back({is_string, key, step});
+                break;
+            case 2:
+                model.push_back({false, t->next_free, step});
+                ASSERT_TRUE(random() % 2 ? vorn_hash_next_index_insert(t, &value)
+                                         : vorn_hash_next_index_insert_new(t, &value));
+                break;
+            case 3:
+                ASSERT_EQ(is_string ? vorn_hash_str_del(t, name.data(), name.size()) : vorn_hash_index_del(t, key),
+                          found == model.end() ? FAILURE : SUCCESS);
+                if (found == model.end()) break;
+                if (size_t(found - model.begin()) < at) --at;
+                model.erase(found);
+                break;
+            case 4:
+                if (at < model.size() && random() % 8 == 0) {
+                    vorn_hash_position pos = vorn_hash_iterator_pos(iterator, t);
+                    vorn_hash_move_forward_ex(t, &pos);
+                    executor_globals.iterators[iterator].position = pos;
+                    ++at;
+                }
+                vval* cell = is_string ? vorn_hash_str_find(t, name) : vorn_hash_index_find(t, key);
+                ASSERT_EQ(cell ? cell->num : -1, found == model.end() ? -1 : found->value);
+            }
+            ASSERT_EQ(t->count, model.size());
+            ASSERT_EQ(value_at(t, vorn_hash_iterator_pos(iterator, t)), at < model.size() ? model[at].value : -1);
+        }
+        size_t i = 0;
+        for (vorn_hash_bucket& bucket : vorn_each(t)) ASSERT_EQ(bucket.val.num, model[i++].value);
+        vorn_hash_iterator_del(iterator);
+        vorn_array_destroy(t);
+    }
 }
 
 TEST(HashApply, RemovesAndStops) {
