@@ -89,7 +89,10 @@ enum vorn_send_mode : uint8_t { SEND_BY_VALUE = 0, SEND_BY_REFERENCE = 1, SEND_P
 
 // A declared type: 0 and 1 none, below 512 a type code shifted left by one, else a class name; bit 0: null is allowed.
 struct vorn_type {
-    uintptr_t word;
+    union {
+        uintptr_t word;
+        const char* native_class; // in a module's tables: a class, with "?" in front when null is allowed
+    };
 
     bool is_set() const { return word > 1; }
     bool is_class() const { return word > 0x1ff; }

@@ -74,11 +74,17 @@ const char* vorn_get_module_version(const char* name);
 
 // ---- tables of functions, readable in one line each ----
 
-// A parameter: arg("name"), arg("name").typed(VVAL_ARRAY), arg("name").ref(), arg("name").rest().
+// A parameter: arg("name"), arg("name").typed(VVAL_ARRAY), arg("name").typed("?Iterator"), arg("name").ref(),
+// arg("name").rest().
 struct vorn_arg : vorn_arg_info {
     constexpr vorn_arg typed(uint8_t code, bool allow_null = false) const {
         vorn_arg a = *this;
         a.type = vorn_type::of(code, allow_null);
+        return a;
+    }
+    constexpr vorn_arg typed(const char* class_name) const { // "?" in front: null is allowed
+        vorn_arg a = *this;
+        a.type = {.native_class = class_name};
         return a;
     }
     constexpr vorn_arg ref() const {
