@@ -8,4 +8,5 @@ void engine_start();
 void engine_stop();
 
 extern std::string engine_last_error; // text of the last error that was reported
+std::string engine_take_errors();     // the texts of all since the last call, a line each
 extern std::string engine_output;     // what was written to the page

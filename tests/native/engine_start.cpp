@@ -12,12 +12,16 @@
 
 std::string engine_last_error;
 std::string engine_output;
+static std::string all_errors;
+
+std::string engine_take_errors() { return std::exchange(all_errors, {}); }
 
 // Errors are kept for the test to read, fatal ones unwind.
 static void report_error(int level, const char*, uint32_t, const char* format, va_list arguments) {
     char text[1024];
     std::vsnprintf(text, sizeof text, format, arguments);
     engine_last_error = text;
+    all_errors += engine_last_error + "\n";
     if (!(level & E_FATAL_ERRORS)) return;
     if (!executor_globals.bailout) std::fprintf(stderr, "%s\n", text);
     vorn_bailout();
