@@ -114,6 +114,17 @@ enum vorn_ast_kind : uint16_t {
     VORN_AST_FOREACH = 1025,               // subject, value target, key target or none, body
 };
 
+// Attributes that have no other name.
+enum vorn_ast_attr : uint16_t {
+    AST_BY_REFERENCE = 1, // parameter, array element, closure variable
+    AST_VARIADIC = 2,     // parameter
+    AST_ARRAY_LIST = 1,   // list(…)
+    AST_ARRAY_LONG = 2,   // array(…)
+    AST_ARRAY_SHORT = 3,  // […]
+    AST_NULLABLE = 0x100, // type
+    AST_DIM_IS = 1,       // element left of "??" in a constant expression: may be missing
+};
+
 struct vorn_ast {
     uint16_t kind;
     uint16_t attr;

@@ -7,7 +7,6 @@
 extern "C" void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_encoding* old_encoding);
 
 static constexpr size_t first_arena_page = 65536;
-static constexpr int event_stop = 2; // the rest of the input is data
 
 // ---- the request ----
 
@@ -110,7 +109,7 @@ void vorn_register_seen_symbol(vorn_string* name, uint32_t kind) {
 
 void vorn_stop_lexing() {
     vorn_language_scanner_globals& scanner = language_scanner_globals;
-    if (scanner.on_event) scanner.on_event(event_stop, 0, 0, scanner.on_event_context);
+    if (scanner.on_event) scanner.on_event(VORN_SCANNER_STOP, 0, 0, scanner.on_event_context);
     scanner.yy_cursor = scanner.yy_limit;
 }
 

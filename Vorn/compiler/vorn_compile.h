@@ -66,7 +66,6 @@ struct vorn_compiler_globals {
     vorn_array* class_table;
     vorn_array filenames_table;
     vorn_array* auto_globals;
-    uint8_t parse_error;
     bool in_compilation;
     bool short_tags;
     bool unclean_shutdown;
@@ -74,7 +73,6 @@ struct vorn_compiler_globals {
     vorn_llist open_files;
     vorn_ini_parser_param* ini_parser_callback;
     uint32_t start_lineno;
-    bool increment_lineno;
     vorn_string* doc_comment;
     uint32_t extra_fn_flags; // collected by the parser for the function that is being read
     uint32_t compiler_options;

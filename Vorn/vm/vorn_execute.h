@@ -156,6 +156,7 @@ vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, const vval* key, u
 int vval_update_constant(vval* value);
 int vval_update_constant_ex(vval* value, vorn_class_entry* scope);
 int vorn_use_undefined_constant(vorn_string* name, uint32_t flags, vval* result);
+void vorn_fetch_dimension_const(vval* result, vval* container, vval* index, int mode); // FETCH_R or FETCH_IS
 int vorn_eval_string(const char* code, vval* result, const char* description);
 int vorn_eval_stringl(const char* code, size_t length, vval* result, const char* description);
 int vorn_eval_string_ex(const char* code, vval* result, const char* description, int handle_exceptions);

@@ -7,7 +7,6 @@
 #include "vorn_format.h"
 #include "vorn_gc.h"
 #include "vorn_globals.h"
-#include "vorn_language_scanner.h"
 #include "vorn_list.h"
 
 std::string engine_last_error;
@@ -70,17 +69,11 @@ void engine_stop() {
 // Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
 extern "C" {
 
-__attribute__((weak)) vorn_language_scanner_globals language_scanner_globals;
-__attribute__((weak)) vorn_op_array* (*vorn_compile_file)(vorn_file_handle*, int);
-__attribute__((weak)) vorn_op_array* (*vorn_compile_string)(vval*, const char*);
 __attribute__((weak)) void (*vorn_throw_exception_hook)(vval*);
 __attribute__((weak)) int (*gc_collect_cycles)();
 __attribute__((weak)) vorn_class_entry* vorn_ce_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_type_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
-__attribute__((weak)) vorn_arena* vorn_arena_create(size_t) { return nullptr; }
-__attribute__((weak)) void vorn_arena_destroy(vorn_arena*) {}
-__attribute__((weak)) void* vorn_arena_alloc(vorn_arena**, size_t size) { return _emalloc(size); }
 
 #define STAND_IN(name)                                                                                                 \
     __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
@@ -98,7 +91,5 @@ STAND_IN(vorn_ini_string_ex)
 STAND_IN(vorn_objects_store_destroy)
 STAND_IN(vorn_objects_store_free_object_storage)
 STAND_IN(vorn_objects_store_init)
-STAND_IN(vorn_scanner_activate)
-STAND_IN(vorn_scanner_deactivate)
 STAND_IN(vorn_startup_builtin_functions)
 }
