@@ -4,8 +4,6 @@
 #include "vorn_language_scanner.h"
 #include "vorn_list.h"
 
-extern "C" void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_encoding* old_encoding);
-
 static constexpr size_t first_arena_page = 65536;
 
 // ---- the request ----

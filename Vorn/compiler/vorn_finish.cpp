@@ -13,6 +13,7 @@ void check_finally(vorn_op_array* code, const vorn_op* op, uint32_t target) {
     uint32_t from = static_cast<uint32_t>(op - code->opcodes);
     for (int32_t i = 0; i < code->try_catch_count; ++i) {
         uint32_t first = code->try_catch[i].finally_op, last = code->try_catch[i].finally_end;
+        if (!first) continue; // there is none
         bool is_into = (from < first || from >= last) && target >= first && target <= last;
         bool is_out = from >= first && from <= last && (target < first || target > last);
         if (!is_into && !is_out) continue;

@@ -4,18 +4,9 @@
 
 #include "vorn_constants.h"
 #include "vorn_gen.h"
+#include "vorn_language_scanner.h"
 
 namespace {
-
-enum : uint16_t { // tokens of the magic constants
-    T_LINE = 370,
-    T_FILE,
-    T_DIR,
-    T_CLASS_C,
-    T_TRAIT_C,
-    T_METHOD_C,
-    T_FUNC_C,
-};
 
 vorn_op_array* active() { return compiler_globals.active_op_array; }
 
