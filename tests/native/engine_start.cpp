@@ -50,6 +50,7 @@ void engine_start() {
         .format_to_smart_str = kiv_printf_to_smart_str,
     };
     vorn_startup(&hooks);
+    vorn_register_standard_ini_entries();
     executor_globals.precision = 14; // the host's directive
     vorn_interned_strings_switch_storage(true);
     vorn_interned_strings_activate();
@@ -78,6 +79,7 @@ __attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
 #define STAND_IN(name)                                                                                                 \
     __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
     long stand_in_##name() { return 0; }
+STAND_IN(gc_enable)
 STAND_IN(gc_possible_root)
 STAND_IN(gc_protect)
 STAND_IN(gc_remove_from_buffer)
@@ -85,9 +87,6 @@ STAND_IN(gc_request_reset)
 STAND_IN(virtual_cwd_deactivate)
 STAND_IN(virtual_cwd_shutdown)
 STAND_IN(virtual_cwd_startup)
-STAND_IN(vorn_ini_deactivate)
-STAND_IN(vorn_ini_startup)
-STAND_IN(vorn_ini_string_ex)
 STAND_IN(vorn_objects_store_destroy)
 STAND_IN(vorn_objects_store_free_object_storage)
 STAND_IN(vorn_objects_store_init)

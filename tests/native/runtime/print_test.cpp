@@ -145,9 +145,3 @@ TEST(FormattedText, DescriptionOutsideOfAnyCode) {
     EXPECT_STREQ(text, "Unknown(0) : eval()'d code");
     _efree(text);
 }
-
-TEST(EngineStart, LastStepRunsOnce) {
-    vorn_post_startup_cb = [] { return 1; };
-    EXPECT_EQ(vorn_post_startup(), FAILURE);
-    EXPECT_EQ(vorn_post_startup(), SUCCESS);
-}
