@@ -76,6 +76,13 @@ __attribute__((weak)) vorn_class_entry* vorn_ce_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_type_error;
 __attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
 
+__attribute__((weak)) bool vorn_is_callable_ex(vval* callable, vorn_object*, uint32_t, vorn_string**,
+                                               vorn_fcall_info_cache* cache, char** error) {
+    *error = nullptr;
+    cache->function_handler = vorn_hash_find_ptr<vorn_function>(executor_globals.function_table, callable->str);
+    return cache->function_handler;
+}
+
 #define STAND_IN(name)                                                                                                 \
     __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
     long stand_in_##name() { return 0; }

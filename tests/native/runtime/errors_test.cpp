@@ -6,6 +6,7 @@
 
 #include "tests/native/engine.h"
 #include "vorn.h"
+#include "vorn_api.h"
 #include "vorn_compile.h"
 #include "vorn_globals.h"
 
@@ -60,6 +61,93 @@ TEST(Errors, WarningsInsteadOfExceptions) {
     EXPECT_EQ(engine_last_error, "f() wants 2");
     vorn_internal_argument_count_error(false, "%s", "100%d");
     EXPECT_EQ(engine_last_error, "100%d");
+}
+
+// ---- a script's error handler, played by a native function ----
+
+namespace {
+
+std::string heard;
+vval answer;
+
+void fn_handler(vorn_execute_data* frame, vval* return_value) {
+    heard += std::to_string(frame->arg(1)->num) + " " + frame->arg(2)->str->bytes + " " + frame->arg(3)->str->bytes +
+             " " + std::to_string(frame->arg(4)->num) + " " + std::to_string(frame->num_args()) + "\n";
+    vorn_error(E_WARNING, "inside the handler"); // goes to the host: handlers don't call themselves
+    vval_copy(return_value, &answer);
+}
+
+struct ErrorHandler : testing::Test {
+    static constexpr vorn_args<0> no_args = args(0);
+    const vorn_function_entry functions[2] = {function("test_handler", fn_handler, no_args), function_table_end};
+
+    void SetUp() override {
+        vorn_register_functions(nullptr, functions, nullptr, MODULE_PERSISTENT);
+        executor_globals.user_error_handler.set_string(vorn_string_init(std::string_view("test_handler")));
+        executor_globals.user_error_handler_mask = E_ALL & ~E_NOTICE;
+        answer.set_null();
+        heard.clear();
+        engine_take_errors();
+    }
+    void TearDown() override {
+        vval_release(&executor_globals.user_error_handler);
+        executor_globals.user_error_handler.set_undef();
+        vorn_unregister_functions(functions, -1, nullptr);
+        compiler_globals.unclean_shutdown = false;
+    }
+};
+
+} // namespace
+
+TEST_F(ErrorHandler, HearsWhatItAskedFor) {
+    vorn_error(E_WARNING, "%s %d", "warning", 1);
+    EXPECT_EQ(heard, "2 warning 1 Unknown 0 5\n");
+    EXPECT_EQ(engine_take_errors(), "inside the handler\n");
+    vorn_error(E_DEPRECATED, "old");
+    EXPECT_EQ(heard, "2 warning 1 Unknown 0 5\n8192 old Unknown 0 5\n");
+    engine_take_errors();
+
+    heard.clear();
+    vorn_error(E_NOTICE, "notice");
+    vorn_error(E_CORE_WARNING, "core");
+    vorn_error(E_COMPILE_WARNING, "compile");
+    EXPECT_FALSE(vorn_guard([] { vorn_error(E_ERROR, "fatal"); }));
+    executor_globals.error_handling = EH_THROW;
+    vorn_error(E_WARNING, "thrown");
+    executor_globals.error_handling = EH_NORMAL;
+    EXPECT_EQ(heard, "");
+    EXPECT_EQ(engine_take_errors(), "notice\ncore\ncompile\nfatal\nthrown\n");
+}
+
+TEST_F(ErrorHandler, AnsweringFalsePassesTheErrorOn) {
+    answer.set_false();
+    vorn_error(E_WARNING, "%s %d", "warning", 1);
+    EXPECT_EQ(engine_take_errors(), "inside the handler\nwarning 1\n");
+    EXPECT_TRUE(executor_globals.user_error_handler.is_string());
+}
+
+// Script code in the middle of a compile must not see its state, nor leave anything in it.
+TEST_F(ErrorHandler, RunsOutsideOfTheCompileThatItInterrupts) {
+    vorn_class_entry ce{};
+    uint32_t loop[3] = {1, 2, 3};
+    compiler_globals.in_compilation = true;
+    compiler_globals.active_class_entry = &ce;
+    vorn_stack_push(&compiler_globals.loop_var_stack, loop);
+    static bool apart;
+    auto host = std::exchange(vorn_error_cb, [](int, const char*, uint32_t, const char*, va_list) {
+        apart = !compiler_globals.in_compilation && !compiler_globals.active_class_entry &&
+                vorn_stack_is_empty(&compiler_globals.loop_var_stack);
+    });
+    vorn_error(E_WARNING, "while compiling");
+    vorn_error_cb = host;
+    EXPECT_TRUE(apart);
+    EXPECT_TRUE(compiler_globals.in_compilation);
+    EXPECT_EQ(compiler_globals.active_class_entry, &ce);
+    ASSERT_FALSE(vorn_stack_is_empty(&compiler_globals.loop_var_stack));
+    EXPECT_EQ(static_cast<uint32_t*>(vorn_stack_top(&compiler_globals.loop_var_stack))[2], 3u);
+    vorn_stack_del_top(&compiler_globals.loop_var_stack);
+    compiler_globals.active_class_entry = nullptr;
+    compiler_globals.in_compilation = false;
 }
 
 // Tracers read the probes' notes in the program.
