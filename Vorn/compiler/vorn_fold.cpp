@@ -119,9 +119,8 @@ bool vorn_try_fold_binary(vval* result, uint8_t opcode, vval* op1, vval* op2) {
     return !would_report(opcode, op1, op2) && get_binary_op(opcode)(result, op1, op2) == SUCCESS;
 }
 
-bool vorn_try_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2) {
-    return vorn_try_fold_binary(result, ast_kind == VORN_AST_GREATER ? VORN_IS_SMALLER : VORN_IS_SMALLER_OR_EQUAL, op2,
-                                op1);
+void vorn_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2) {
+    (ast_kind == VORN_AST_GREATER ? is_smaller_function : is_smaller_or_equal_function)(result, op2, op1);
 }
 
 bool vorn_try_fold_unary(vval* result, uint8_t opcode, vval* op1) {
@@ -281,7 +280,10 @@ bool fold_binary(vval* value, vorn_ast* ast) {
     vorn_fold_constant_expression(&ast->child[1]);
     if (!is_value(ast->child[0]) || !is_value(ast->child[1])) return false;
     vval *left = value_of(ast->child[0]), *right = value_of(ast->child[1]);
-    if (ast->kind != VORN_AST_BINARY_OP) return vorn_try_fold_greater(value, ast->kind, left, right);
+    if (ast->kind != VORN_AST_BINARY_OP) {
+        vorn_fold_greater(value, ast->kind, left, right);
+        return true;
+    }
     if (ast->attr != VORN_CONCAT || !left->is_string()) return vorn_try_fold_binary(value, ast->attr, left, right);
     // The left string grows, or long chains would be copied at every step.
     if (!vorn_try_fold_binary(left, VORN_CONCAT, left, right)) return false;

@@ -206,8 +206,8 @@ void vorn_gen_halt_compiler(vorn_ast* ast);
 // two strings are joined, which then grows in its place.
 bool vorn_try_fold_binary(vval* result, uint8_t opcode, vval* op1, vval* op2);
 bool vorn_try_fold_unary(vval* result, uint8_t opcode, vval* op1);
-bool vorn_try_fold_sign(vval* result, uint16_t ast_kind, vval* op1);               // VORN_AST_UNARY_PLUS, …_MINUS
-bool vorn_try_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2); // VORN_AST_GREATER, …_EQUAL
+bool vorn_try_fold_sign(vval* result, uint16_t ast_kind, vval* op1);           // VORN_AST_UNARY_PLUS, …_MINUS
+void vorn_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2); // VORN_AST_GREATER, …_EQUAL
 bool vorn_binary_op_produces_numeric_string_error(uint8_t opcode, vval* op1, vval* op2);
 
 bool vorn_try_eval_array(vval* value, vorn_ast* ast);
