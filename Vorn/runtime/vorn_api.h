@@ -6,20 +6,7 @@
 #include "vorn_modules.h"
 #include "vorn_objects.h"
 #include "vorn_operators.h"
-
-enum vorn_parse_flag : int { PARSE_QUIET = 2, PARSE_THROW = 4 };
-
-enum vorn_expected_type : int {
-    EXPECTED_LONG,
-    EXPECTED_BOOL,
-    EXPECTED_STRING,
-    EXPECTED_ARRAY,
-    EXPECTED_CALLBACK,
-    EXPECTED_RESOURCE,
-    EXPECTED_PATH,
-    EXPECTED_OBJECT,
-    EXPECTED_DOUBLE,
-};
+#include "vorn_parameters.h"
 
 enum vorn_callable_check : uint32_t {
     IS_CALLABLE_CHECK_SYNTAX_ONLY = 1,
@@ -47,46 +34,6 @@ void vif_display_disabled_function(vorn_execute_data* frame, vval* return_value)
 const char* vorn_get_object_type(const vorn_class_entry* ce);
 vorn_string* vorn_find_alias_name(vorn_class_entry* ce, vorn_string* name);
 vorn_string* vorn_resolve_method_name(vorn_class_entry* ce, vorn_function* function);
-
-// ---- parameters ----
-
-int vorn_parse_parameters(uint32_t count, const char* spec, ...);
-int vorn_parse_parameters_ex(int flags, uint32_t count, const char* spec, ...);
-int vorn_parse_parameters_throw(uint32_t count, const char* spec, ...);
-int vorn_parse_parameter(int flags, int number, vval* value, const char* spec, ...);
-int vorn_parse_method_parameters(uint32_t count, vval* object, const char* spec, ...);
-int vorn_parse_method_parameters_ex(int flags, uint32_t count, vval* object, const char* spec, ...);
-
-bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool check_null);
-bool vorn_parse_arg_bool_weak(vval* value, bool* out);
-bool vorn_parse_arg_bool_slow(vval* value, bool* out);
-bool vorn_parse_arg_long_weak(vval* value, int64_t* out);
-bool vorn_parse_arg_long_slow(vval* value, int64_t* out);
-bool vorn_parse_arg_long_cap_weak(vval* value, int64_t* out);
-bool vorn_parse_arg_long_cap_slow(vval* value, int64_t* out);
-bool vorn_parse_arg_double_weak(vval* value, double* out);
-bool vorn_parse_arg_double_slow(vval* value, double* out);
-bool vorn_parse_arg_str_weak(vval* value, vorn_string** out);
-bool vorn_parse_arg_str_slow(vval* value, vorn_string** out);
-
-int _vorn_get_parameters_array_ex(uint32_t count, vval* cells);
-int vorn_copy_parameters_array(uint32_t count, vval* array);
-const char* vorn_get_type_by_const(int type);
-const char* vorn_vval_type_name(const vval* value);
-vorn_string* vorn_vval_get_type(const vval* value);
-
-void vorn_wrong_param_count();
-void vorn_wrong_parameters_none_error();
-void vorn_wrong_parameters_none_exception();
-void vorn_wrong_parameters_count_error(int min, int max);
-void vorn_wrong_parameters_count_exception(int min, int max);
-void vorn_wrong_parameter_type_error(int number, int expected, vval* value);
-void vorn_wrong_parameter_type_exception(int number, int expected, vval* value);
-void vorn_wrong_parameter_class_error(int number, const char* name, vval* value);
-void vorn_wrong_parameter_class_exception(int number, const char* name, vval* value);
-void vorn_wrong_callback_error(int number, char* error);
-void vorn_wrong_callback_exception(int number, char* error);
-void vorn_wrong_callback_deprecated(int number, char* error);
 
 // ---- callables ----
 
@@ -218,11 +165,7 @@ inline vorn_class_entry* vorn_register_interface(std::string_view name, const vo
 }
 
 // The first line of a function without parameters; false when it was given some, which is reported.
-inline bool vorn_parse_no_parameters(const vorn_execute_data* frame) {
-    if (VORN_LIKELY(frame->num_args() == 0)) return true;
-    vorn_wrong_parameters_none_error();
-    return false;
-}
+inline bool vorn_parse_no_parameters(vorn_execute_data* frame) { return read_args(frame); }
 
 // A new empty array in the cell.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }

@@ -1,0 +1,267 @@
+// Every way to read a parameter, with letters and by type: both must take the same and say the same.
+#include "vorn_parameters.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/native/base/values.h"
+#include "tests/native/runtime/native_call.h"
+
+namespace {
+
+std::string tell(int64_t n) { return std::to_string(n); }
+std::string tell(double d) { return show(&static_cast<const vval&>(test_value(d))); }
+std::string tell(bool b) { return b ? "true" : "false"; }
+std::string tell(std::string_view text) { return text.data() ? "'" + std::string(text) + "'" : "nothing"; }
+std::string tell(vorn_string* text) { return text ? tell(vorn_view(text)) : "nothing"; }
+std::string tell(vval* value) { return value ? show(value) : "nothing"; }
+std::string tell(vorn_array* array) { return array ? std::to_string(array->count) + " elements" : "nothing"; }
+template <class T> std::string tell(std::optional<T> value) { return value ? tell(*value) : "nothing"; }
+
+std::string outcome; // of the last handler; empty when the argument was refused
+
+template <class T> void by_letters(vorn_execute_data* frame, const char* letters) {
+    T value{};
+    if (vorn_parse_parameters(frame->num_args(), letters, &value) == SUCCESS) outcome = tell(value);
+}
+template <class T> void by_letters_or_null(vorn_execute_data* frame, const char* letters) {
+    T value{};
+    bool is_null;
+    if (vorn_parse_parameters(frame->num_args(), letters, &value, &is_null) == SUCCESS)
+        outcome = is_null ? "nothing" : tell(value);
+}
+void text_by_letters(vorn_execute_data* frame, const char* letters) {
+    const char* bytes = nullptr;
+    size_t length = 0;
+    if (vorn_parse_parameters(frame->num_args(), letters, &bytes, &length) == SUCCESS)
+        outcome = tell(std::string_view(bytes, length));
+}
+
+template <class T> bool plain(vorn_execute_data* frame, T& value) { return read_args(frame, value); }
+template <class T> bool nullable(vorn_execute_data* frame, T& value) { return read_args(frame, or_null(value)); }
+template <class T> bool path(vorn_execute_data* frame, T& value) { return read_args(frame, as_path(value)); }
+template <class T> bool path_or_null(vorn_execute_data* frame, T& value) {
+    return read_args(frame, or_null(as_path(value)));
+}
+bool clamped(vorn_execute_data* frame, int64_t& value) { return read_args(frame, capped(value)); }
+template <class T> bool either(vorn_execute_data* frame, T& value) { return read_args(frame, array_or_object(value)); }
+template <class T> bool changed(vorn_execute_data* frame, T& value) { return read_args(frame, writable(value)); }
+
+template <class T, bool (*read)(vorn_execute_data*, T&)> void by_type(vorn_execute_data* frame, vval*) {
+    T value{};
+    if (read(frame, value)) outcome = tell(value);
+}
+
+struct parameter_kind {
+    const char* letters;
+    void (*read)(vorn_execute_data* frame, const char* letters);
+    vorn_native_handler typed;
+};
+const parameter_kind kinds[] = {
+    {"l", by_letters<int64_t>, by_type<int64_t, plain>},
+    {"L", by_letters<int64_t>, by_type<int64_t, clamped>},
+    {"l!", by_letters_or_null<int64_t>, by_type<std::optional<int64_t>, plain>},
+    {"d", by_letters<double>, by_type<double, plain>},
+    {"d!", by_letters_or_null<double>, by_type<std::optional<double>, plain>},
+    {"b", by_letters<bool>, by_type<bool, plain>},
+    {"b!", by_letters_or_null<bool>, by_type<std::optional<bool>, plain>},
+    {"s", text_by_letters, by_type<std::string_view, plain>},
+    {"s!", text_by_letters, by_type<std::string_view, nullable>},
+    {"S", by_letters<vorn_string*>, by_type<vorn_string*, plain>},
+    {"p", text_by_letters, by_type<std::string_view, path>},
+    {"P!", by_letters<vorn_string*>, by_type<vorn_string*, path_or_null>},
+    {"a/", by_letters<vval*>, by_type<vval*, changed>},
+    {"h", by_letters<vorn_array*>, by_type<vorn_array*, plain>},
+    {"h!", by_letters<vorn_array*>, by_type<vorn_array*, nullable>},
+    {"A", by_letters<vval*>, by_type<vval*, either>},
+    {"H", by_letters<vorn_array*>, by_type<vorn_array*, either>},
+    {"z", by_letters<vval*>, by_type<vval*, plain>},
+    {"z!", by_letters<vval*>, by_type<vval*, nullable>},
+};
+const parameter_kind* kind;
+
+struct parameter_case {
+    const char* letters;
+    test_value argument;
+    const char* weak; // what arrives, or what "expects parameter 1 to be …" goes on with
+    const char* notice = "";
+};
+
+TEST(Parameters, TakeOrRefuseEachKindOfValue) {
+    const std::string_view nul_text("a\0b", 3);
+    const parameter_case cases[] = {
+        {"l", 5, "5"},
+        {"l", -1.9, "-1"},
+        {"l", 1e20, "int, float given"},
+        {"l", NAN, "int, float given"},
+        {"l", "12", "12"},
+        {"l", "1e3", "1000"},
+        {"l", "12abc", "12", "A non well formed numeric value encountered"},
+        {"l", "abc", "int, string given"},
+        {"l", {}, "0"},
+        {"l", true, "1"},
+        {"l", test_list({}), "int, array given"},
+        {"l!", {}, "nothing"},
+        {"l!", "7", "7"},
+        {"l!", "x", "int, string given"},
+        {"L", 1e20, "9223372036854775807"},
+        {"L", "-1e30", "-9223372036854775808"},
+        {"L", INFINITY, "0"},
+        {"L", NAN, "int, float given"},
+        {"L", 3, "3"},
+        {"d", 2, "2.0"},
+        {"d", 2.5, "2.5"},
+        {"d", "2.5x", "2.5", "A non well formed numeric value encountered"},
+        {"d", "7", "7.0"},
+        {"d", {}, "0.0"},
+        {"d", "x", "float, string given"},
+        {"d!", {}, "nothing"},
+        {"b", "0", "false"},
+        {"b", 0.5, "true"},
+        {"b", {}, "false"},
+        {"b", test_list({}), "bool, array given"},
+        {"b!", {}, "nothing"},
+        {"b!", false, "false"},
+        {"s", 12, "'12'"},
+        {"s", {}, "''"},
+        {"s", nul_text, "'a\0b'"},
+        {"s", test_list({1}), "string, array given"},
+        {"s!", {}, "nothing"},
+        {"S", 1.5, "'1.5'"},
+        {"S", "text", "'text'"},
+        {"p", "file", "'file'"},
+        {"p", 3, "'3'"},
+        {"p", nul_text, "a valid path, string given"},
+        {"p", test_list({1}), "a valid path, array given"},
+        {"P!", {}, "nothing"},
+        {"P!", nul_text, "a valid path, string given"},
+        {"a/", test_list({1, 2}), "[0=>1, 1=>2]"},
+        {"a/", 1, "array, int given"},
+        {"h", test_list({1, 2}), "2 elements"},
+        {"h", {}, "array, null given"},
+        {"h!", {}, "nothing"},
+        {"A", test_list({1}), "[0=>1]"},
+        {"A", "x", "array, string given"},
+        {"H", test_list({1}), "1 elements"},
+        {"H", false, "array, bool given"},
+        {"z", {}, "null"},
+        {"z", 1, "1"},
+        {"z!", {}, "nothing"},
+        {"z!", 1, "1"},
+    };
+
+    for (const parameter_case& c : cases) {
+        kind = std::find_if(kinds, std::end(kinds), [&](auto& k) { return std::string_view(k.letters) == c.letters; });
+        vorn_native_handler lettered = [](vorn_execute_data* frame, vval*) { kind->read(frame, kind->letters); };
+        for (vorn_native_handler handler : {lettered, kind->typed}) {
+            for (bool by_reference : {false, true}) {
+                SCOPED_TRACE(std::string(c.letters) + " from " + show(&c.argument) +
+                             (handler == lettered ? "" : ", typed") + (by_reference ? ", by reference" : ""));
+                vval argument;
+                vval_copy(&argument, &c.argument);
+                if (by_reference) {
+                    auto* reference = emalloc<vorn_reference>();
+                    reference->gc = {1, VVAL_REFERENCE};
+                    vval_move(&reference->val, &argument);
+                    argument.set_reference(reference);
+                }
+                outcome.clear();
+                native_call call(handler);
+                call({argument});
+                if (outcome.empty()) {
+                    EXPECT_EQ(engine_last_error, std::string("foo() expects parameter 1 to be ") + c.weak);
+                } else {
+                    EXPECT_STREQ(outcome.c_str(), c.weak);
+                    EXPECT_EQ(engine_last_error, c.notice);
+                }
+            }
+        }
+    }
+}
+
+// ---- numbers of arguments ----
+
+template <class... To> void counted(vorn_execute_data* frame, vval* result) {
+    std::tuple<To...> to;
+    result->set_bool(std::apply([&](auto&... parameter) { return read_args(frame, parameter...); }, to));
+}
+void optional(vorn_execute_data* frame, vval* result) {
+    std::string_view text;
+    int64_t number = 42;
+    if (read_args(frame, text, OPTIONAL, number)) result->set_long(number);
+}
+void only_optional(vorn_execute_data* frame, vval* result) {
+    int64_t number = 42;
+    result->set_bool(read_args(frame, OPTIONAL, number));
+}
+void rest(vorn_execute_data* frame, vval* result) {
+    int64_t first, last;
+    std::span<vval> between;
+    if (read_args(frame, first, between, last)) result->set_long(static_cast<int64_t>(between.size()) * 100 + last);
+}
+void one_or_more(vorn_execute_data* frame, vval* result) {
+    std::span<vval> all;
+    if (read_args(frame, at_least_one(all))) result->set_long(static_cast<int64_t>(all.size()));
+}
+
+TEST(Parameters, CountArguments) {
+    struct {
+        const char* letters; // the same with letters
+        vorn_native_handler handler;
+        int given;
+        const char* message; // empty: fits
+    } const cases[] = {
+        {"", counted<>, 0, ""},
+        {"", counted<>, 2, "exactly 0 parameters, 2 given"},
+        {"l", counted<int64_t>, 0, "exactly 1 parameter, 0 given"},
+        {"ll", counted<int64_t, int64_t>, 1, "exactly 2 parameters, 1 given"},
+        {"ll", counted<int64_t, int64_t>, 3, "exactly 2 parameters, 3 given"},
+        {"s|l", optional, 0, "at least 1 parameter, 0 given"},
+        {"s|l", optional, 3, "at most 2 parameters, 3 given"},
+        {"s|l", optional, 1, ""},
+        {"|l", only_optional, 0, ""},
+        {"|l", only_optional, 2, "at most 1 parameter, 2 given"},
+        {"l*l", rest, 1, "at least 2 parameters, 1 given"},
+        {"l*l", rest, 2, ""},
+        {"l*l", rest, 5, ""},
+        {"+", one_or_more, 0, "at least 1 parameter, 0 given"},
+        {"+", one_or_more, 3, ""},
+    };
+    static const char* letters;
+    vorn_native_handler lettered = [](vorn_execute_data* frame, vval*) {
+        int64_t places[8]; // wide enough for whatever the letters store
+        vorn_parse_parameters(frame->num_args(), letters, &places[0], &places[1], &places[2], &places[3], &places[4]);
+    };
+    for (const auto& c : cases) {
+        letters = c.letters;
+        for (vorn_native_handler handler : {lettered, c.handler}) {
+            SCOPED_TRACE(std::string(c.letters) + " given " + std::to_string(c.given));
+            native_call call(handler);
+            test_value n(3);
+            switch (c.given) {
+            case 0: call({}); break;
+            case 1: call({n}); break;
+            case 2: call({n, n}); break;
+            case 3: call({n, n, n}); break;
+            default: call({n, n, n, n, n}); break;
+            }
+            std::string expected = *c.message ? std::string("foo() expects ") + c.message : "";
+            EXPECT_EQ(engine_last_error, expected);
+        }
+    }
+}
+
+TEST(Parameters, LeaveWhatIsNotGivenAlone) {
+    native_call call(optional);
+    EXPECT_EQ(call({test_value("a")})->num, 42);
+    EXPECT_EQ(call({test_value("a"), test_value(7)})->num, 7);
+}
+
+TEST(Parameters, TakeTheRestBetweenOthers) {
+    native_call call(rest);
+    EXPECT_EQ(call({test_value(1), test_value(2)})->num, 2);
+    EXPECT_EQ(call({test_value(1), test_value(2), test_value("x"), test_value(4)})->num, 204);
+    call({test_value(1), test_value(2), test_value("x")});
+    EXPECT_EQ(engine_last_error, "foo() expects parameter 3 to be int, string given");
+}
+
+} // namespace
