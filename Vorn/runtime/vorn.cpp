@@ -221,8 +221,10 @@ void vorn_set_uv(const vorn_utility_values* values) {
 const char* get_vorn_version() { return version_text.c_str(); }
 
 void vorn_append_version_info(const vorn_extension* extension) {
-    version_text += std::string("    with ") + extension->name + " v" + extension->version + ", " + extension->notice +
-                    ", by " + extension->author + "\n";
+    vorn_string* line = vorn_strpprintf(0, "    with %s v%s, %s, by %s\n", extension->name, extension->version,
+                                        extension->notice, extension->author);
+    version_text += vorn_view(line);
+    vorn_string_release(line);
 }
 
 // ---- requests ----

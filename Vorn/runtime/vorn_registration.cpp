@@ -211,13 +211,21 @@ struct registration {
         refuse_return_type(scope->clone, "");
     }
 
-    int run(const vorn_function_entry* entries) const {
-        std::string_view class_name;
-        if (scope) {
-            class_name = vorn_view(scope->name);
-            class_name = class_name.substr(class_name.rfind('\\') + 1);
+    void clear_magic_slots() const {
+        if (scope)
             for (const magic_method& magic : magic_methods) scope->*magic.slot = nullptr;
-        }
+    }
+
+    int give_up(const vorn_function_entry* entries, const vorn_function_entry* failed) const {
+        clear_magic_slots();
+        vorn_unregister_functions(entries, static_cast<int>(failed - entries), table);
+        return FAILURE;
+    }
+
+    int run(const vorn_function_entry* entries) const {
+        std::string_view class_name = scope ? vorn_view(scope->name) : "";
+        class_name = class_name.substr(class_name.rfind('\\') + 1);
+        clear_magic_slots();
         for (const vorn_function_entry* entry = entries; entry->name; ++entry) {
             vorn_internal_function function = describe(*entry);
             if (entry->flags & VORN_FN_ABSTRACT) {
@@ -232,17 +240,16 @@ struct registration {
             } else if (scope && scope->has(VORN_CLASS_INTERFACE)) {
                 vorn_error(level, "Interface %s cannot contain non abstract method %s()", scope->name->bytes,
                            entry->name);
-                return FAILURE;
+                clear_magic_slots();
+                return FAILURE; // what came before it stays
             } else if (!entry->handler) {
                 complain("Method %s%s%s() cannot be a NULL function", *entry);
-                vorn_unregister_functions(entries, static_cast<int>(entry - entries), table);
-                return FAILURE;
+                return give_up(entries, entry);
             }
             vorn_function* stored = add(function);
             if (!stored) {
                 report_duplicates(entry);
-                vorn_unregister_functions(entries, static_cast<int>(entry - entries), table);
-                return FAILURE;
+                return give_up(entries, entry);
             }
             if (scope) bind(stored, class_name);
         }

@@ -141,6 +141,14 @@ TEST_F(Registration, ReportsWhatIsWrongWithMethods) {
     }
 }
 
+TEST_F(Registration, AFailedTableLeavesTheClassWithoutMethods) {
+    const vorn_function_entry methods[] = {function("__construct", fn_nothing, args_none),
+                                           function("f", nullptr, args_none), function_table_end};
+    vorn_class_entry* ce = make(methods);
+    EXPECT_EQ(ce->function_table.count, 0u);
+    EXPECT_FALSE(ce->constructor);
+}
+
 TEST_F(Registration, InterfacesHaveNoBodies) {
     const vorn_function_entry methods[] = {
         function("a", nullptr, args_none, VORN_FN_PUBLIC | VORN_FN_ABSTRACT | VORN_FN_STATIC),
