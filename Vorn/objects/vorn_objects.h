@@ -181,6 +181,11 @@ struct vorn_object_handlers {
     int (*compare_values)(vval* result, vval* op1, vval* op2);
 };
 
+// The class that decides who may call a protected method: where it was declared first.
+inline vorn_class_entry* vorn_function_root_class(const vorn_function* function) {
+    return function->common.prototype ? function->common.prototype->common.scope : function->common.scope;
+}
+
 inline vorn_property_info* const VORN_PROPERTY_WRONG = reinterpret_cast<vorn_property_info*>(~uintptr_t{0});
 
 extern "C" {
@@ -188,12 +193,18 @@ extern "C" {
 extern const vorn_object_handlers std_object_handlers;
 
 const char* vorn_visibility_name(uint32_t flags);
+vorn_class_entry* vorn_calling_scope(); // whose members are accessible: imposed by native code, or of the running code
+
+// Calls a method that the object's class is known to have. The result is undefined after an exception.
+void vorn_call_known_method(vorn_function* method, vorn_object* object, vval* result, uint32_t arg_count = 0,
+                            vval* args = nullptr);
 
 // Objects and their store.
 void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
 vorn_object* vorn_objects_new(vorn_class_entry* ce); // property slots are left unfilled
 void vorn_object_std_dtor(vorn_object* object);
-void vorn_objects_destroy_object(vorn_object* object);
+void vorn_object_destruct(vorn_object* object);        // calls destroy_object unless it was called before
+void vorn_objects_destroy_object(vorn_object* object); // the caller holds the object
 vorn_object* vorn_objects_clone_obj(vval* object);
 void vorn_objects_clone_members(vorn_object* to, vorn_object* from);
 void vorn_objects_store_init(vorn_objects_store* store, uint32_t size);
@@ -205,11 +216,12 @@ void vorn_objects_store_mark_destructed(vorn_objects_store* store);
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown);
 
 // Properties.
-enum vorn_guard : uint32_t { IN_GET = 1, IN_SET = 2, IN_UNSET = 4, IN_ISSET = 8 };
+enum vorn_property_guard : uint32_t { IN_GET = 1, IN_SET = 2, IN_UNSET = 4, IN_ISSET = 8 };
 vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_string* name, bool silent); // null: dynamic
 int vorn_check_property_access(const vorn_object* object, vorn_string* key);
 uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name);
 void rebuild_object_properties(vorn_object* object);
+void vorn_separate_properties(vorn_object* object); // a table of its own, see vorn_own_properties
 vorn_array* vorn_std_get_properties(vval* object);
 vval* vorn_std_read_property(vval* object, vval* name, int mode, void** cache_slot, vval* result);
 void vorn_std_write_property(vval* object, vval* name, vval* value, void** cache_slot);
@@ -238,6 +250,59 @@ void vorn_std_unset_dimension(vval* object, vval* offset);
 int vorn_std_get_closure(vval* object, vorn_class_entry** ce, vorn_function** function, vorn_object** bound);
 vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count);
 }
+
+// A default value for a cell of this request: what lies in persistent memory is duplicated.
+inline void vval_copy_to_request(vval* to, const vval* from) {
+    vval_move(to, from);
+    if (to->is_counted() && to->counted->has(GC_FLAG_PERSISTENT)) vval_copy_ctor_func(to);
+    else vval_hold(to);
+}
+
+// ---- properties by cache ----
+//
+// An instruction with a literal name owns two words: the class that it met last, and where objects of that class have
+// the property. Above 0 that is the offset of a declared one's cell. Else the property is dynamic: −1, or −2 − the byte
+// position of the bucket where the name was found last, which may lie elsewhere in the next object's table.
+
+inline constexpr intptr_t VORN_DYNAMIC_PROPERTY = -1;
+
+VORN_INLINE vval* vorn_find_dynamic_property(const vorn_array* table, vorn_string* name, void** cache_slot) {
+    auto place = reinterpret_cast<intptr_t>(cache_slot[1]);
+    if (place != VORN_DYNAMIC_PROPERTY) {
+        size_t position = -2 - place;
+        if (position < table->used * sizeof(vorn_hash_bucket)) {
+            auto* bucket = reinterpret_cast<vorn_hash_bucket*>(reinterpret_cast<char*>(table->data) + position);
+            bool same = bucket->key == name ||
+                        (bucket->key && bucket->h == name->h && vorn_string_equal_content(bucket->key, name));
+            if (same && !bucket->val.is_undef()) return &bucket->val;
+        }
+        cache_slot[1] = reinterpret_cast<void*>(VORN_DYNAMIC_PROPERTY);
+    }
+    vval* found = vorn_hash_find(table, name);
+    if (found)
+        cache_slot[1] =
+            reinterpret_cast<void*>(-2 - (reinterpret_cast<char*>(found) - reinterpret_cast<char*>(table->data)));
+    return found;
+}
+
+// The property's cell, or null: the handler has to look.
+VORN_INLINE vval* vorn_cached_property(vorn_object* object, vorn_string* name, void** cache_slot) {
+    if (VORN_UNLIKELY(cache_slot[0] != object->ce)) return nullptr;
+    auto place = reinterpret_cast<intptr_t>(cache_slot[1]);
+    if (VORN_LIKELY(place > 0)) {
+        vval* cell = object->slot(static_cast<uint32_t>(place));
+        return VORN_LIKELY(!cell->is_undef()) ? cell : nullptr;
+    }
+    return object->properties ? vorn_find_dynamic_property(object->properties, name, cache_slot) : nullptr;
+}
+
+// The dynamic properties, for a write: copies of an object share their table until one of them changes it.
+VORN_INLINE vorn_array* vorn_own_properties(vorn_object* object) {
+    if (VORN_UNLIKELY(object->properties->gc.refcount > 1)) vorn_separate_properties(object);
+    return object->properties;
+}
+
+// ---- native objects ----
 
 // Allocation of a native class's own record, whose vorn_object comes last: size of the record plus the declared slots.
 inline size_t vorn_object_slots_size(const vorn_class_entry* ce) {
