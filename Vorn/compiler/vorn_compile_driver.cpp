@@ -67,6 +67,7 @@ void vorn_save_lexical_state(vorn_lex_state* state) {
     state->scanned_string_len = scanner.scanned_string_len;
     state->lineno = compiler_globals.vorn_lineno;
     state->filename = compiler_globals.compiled_filename;
+    state->doc_comment = std::exchange(compiler_globals.doc_comment, nullptr);
     state->script_org = scanner.script_org;
     state->script_org_size = scanner.script_org_size;
     state->script_filtered = scanner.script_filtered;
@@ -104,6 +105,8 @@ void vorn_restore_lexical_state(vorn_lex_state* state) {
     scanner.scanned_string_len = state->scanned_string_len;
     compiler_globals.vorn_lineno = state->lineno;
     vorn_restore_compiled_filename(state->filename);
+    release_doc_comment();
+    compiler_globals.doc_comment = state->doc_comment;
     scanner.script_org = state->script_org;
     scanner.script_org_size = state->script_org_size;
     scanner.script_filtered = state->script_filtered;
@@ -115,7 +118,6 @@ void vorn_restore_lexical_state(vorn_lex_state* state) {
     scanner.on_event_context = state->on_event_context;
     compiler_globals.ast = state->ast;
     compiler_globals.ast_arena = state->ast_arena;
-    release_doc_comment();
 }
 
 // ---- input ----

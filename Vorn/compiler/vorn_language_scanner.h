@@ -123,6 +123,7 @@ struct vorn_lex_state {
     size_t scanned_string_len;
     uint32_t lineno;
     vorn_string* filename;
+    vorn_string* doc_comment;
     unsigned char* script_org;
     size_t script_org_size;
     unsigned char* script_filtered;

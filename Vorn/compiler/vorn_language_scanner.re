@@ -245,7 +245,6 @@ void set_indentation(const closing_marker& marker) {
 // hold code with heredocs of its own. False: an exception is pending.
 bool scan_ahead_for_marker() {
     vorn_heredoc_label* label = top_label();
-    vorn_string* doc_comment = std::exchange(compiler_globals.doc_comment, nullptr);
     vorn_lex_state outer;
     vorn_save_lexical_state(&outer);
     scanner.on_event = nullptr;
@@ -270,7 +269,6 @@ bool scan_ahead_for_marker() {
         label->indentation_uses_spaces = scanner.heredoc_indentation_uses_spaces;
     }
     vorn_restore_lexical_state(&outer);
-    set_doc_comment(doc_comment);
     if (!label->indentation || (first != T_VARIABLE && first != T_DOLLAR_OPEN_CURLY_BRACES && first != T_CURLY_OPEN))
         return true;
     vorn_throw_missing_indentation(label->indentation);

@@ -20,6 +20,7 @@ extern "C" __attribute__((weak)) int object_init_ex(vval* cell, vorn_class_entry
 }
 __attribute__((weak)) uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t added) { return flags | added; }
 __attribute__((weak)) uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t added) { return flags | added; }
+__attribute__((weak)) void vorn_gen_top_statement(vorn_ast*) {}
 
 std::string take_exception() {
     vorn_object* exception = executor_globals.exception;
