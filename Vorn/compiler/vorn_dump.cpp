@@ -125,6 +125,7 @@ struct writer {
     void extended(const vorn_op* op, uint32_t descriptor) {
         uint32_t n = op->extended_value, what = descriptor >> 16 & 0xFF;
         switch (descriptor >> 24 & 0xF) {
+        case 1: return n ? number(" : ", static_cast<int32_t>(n)) : void();
         case 2: number(" @", n & ~1u); return text(n & 1 ? " last" : "");
         case 3: return text(" "), jump(op, n);
         case 4:
