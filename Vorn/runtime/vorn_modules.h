@@ -125,4 +125,7 @@ constexpr vorn_function_entry function(const char* name, vorn_native_handler han
                                        uint32_t flags = 0) {
     return {name, handler, args.info, N, flags};
 }
+template <size_t N> constexpr vorn_function_entry abstract_method(const char* name, const vorn_args<N>& args) {
+    return {name, nullptr, args.info, N, VORN_FN_PUBLIC | VORN_FN_ABSTRACT};
+}
 inline constexpr vorn_function_entry function_table_end{};
