@@ -5,21 +5,12 @@
 
 struct vorn_generator;
 
-// A generator's place in a tree of delegations (yield from); leaves are what scripts hold, the root runs.
+// A generator's place among delegations (yield from). They form trees: the root runs on behalf of all that wait for it.
 struct vorn_generator_node {
-    vorn_generator* parent; // whom this one delegates to
-    uint32_t children;
-    union {
-        vorn_array* table; // more than one: leaf → child through which it is reached
-        struct {
-            vorn_generator* leaf;
-            vorn_generator* child;
-        } single;
-    } child;
-    union {
-        vorn_generator* leaf; // with children
-        vorn_generator* root; // without: the generator that runs for this leaf
-    } ptr;
+    vorn_generator* parent; // whom this one delegates to and waits for; held
+    vorn_generator* child;  // who delegates to this one; null when nobody does, or when `shared`
+    vorn_generator* root;   // who ran last on behalf of this one; held; null: itself
+    bool shared;            // several delegate to this one, or did: the way down to one of them is found from below
 };
 
 enum vorn_generator_flag : uint8_t {
@@ -56,7 +47,14 @@ void vorn_generator_resume(vorn_generator* generator);
 void vorn_generator_close(vorn_generator* generator, bool finished);
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame);
 void vorn_generator_restore_call_stack(vorn_generator* generator);
-void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from);
-vorn_generator* vorn_generator_update_current(vorn_generator* generator, vorn_generator* leaf);
+void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from); // takes over a holder of `from`
+vorn_generator* vorn_generator_update_current(vorn_generator* generator);
 vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame);
+}
+
+// Who runs when this one is resumed. May have to hand over a return value, or even throw, first.
+inline vorn_generator* vorn_generator_current(vorn_generator* generator) {
+    if (!generator->node.parent) return generator;
+    vorn_generator* root = generator->node.root;
+    return root && root->execute_data && !root->node.parent ? root : vorn_generator_update_current(generator);
 }
