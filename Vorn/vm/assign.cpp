@@ -1,0 +1,170 @@
+// Assignment to variables, by value and by reference.
+#include "assign.h"
+
+#include "vorn_errors.h"
+
+vval* vm_store_counted(vval* target, vval* fresh) {
+    target = vval_deref(target);
+    if (target->is_object() && VORN_UNLIKELY(target->obj->handlers->set_value != nullptr)) {
+        target->obj->handlers->set_value(target, fresh); // copies what it keeps
+        vval_release(fresh);
+        return target;
+    }
+    vval_replace(target, fresh);
+    return target;
+}
+
+void vm_bind_reference(vval* target, vval* value) {
+    if (!value->is_reference()) vm_make_reference(value);
+    else if (target == value) return;
+    vval bound;
+    vval_copy(&bound, value);
+    vval_replace(target, &bound);
+}
+
+namespace {
+
+struct Assign {
+    static constexpr bool distinct = true;
+    template <Kind A, Kind B, int Used>
+    requires((A == Kind::Cv || A == Kind::Var) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        if constexpr (A == Kind::Cv) {
+            // Neither side holds anything counted: that is most assignments.
+            vval *target = f->slot(op->op1), *value = operand2<B>(f, op);
+            bool plain =
+                B == Kind::Cv ? !value->is_counted() && !value->is_undef() : B != Kind::Var || !value->is_reference();
+            if (VORN_LIKELY(!target->is_counted() && plain)) {
+                if constexpr (B == Kind::Cv) vval_move(target, value);
+                else vm_take<B>(target, value);
+                if constexpr (Used) vval_copy(result(f, op), target);
+                return op + 1;
+            }
+        }
+        return general<A, B, Used>(f, op);
+    }
+    template <Kind A, Kind B, int Used> static VM_SLOW Next general(Frame* f, Next op) {
+        f->opline = op;
+        vval *value = operand2<B>(f, op), *operand = f->slot(op->op1);
+        if constexpr (B == Kind::Cv) value = vval_deref(defined<B>(f, value, op->op2));
+        vval* target = A == Kind::Var ? vval_follow(operand) : operand;
+        if (A == Kind::Var && VORN_UNLIKELY(target->is_error())) {
+            free_operand<B>(value);
+            if constexpr (Used) result(f, op)->set_null();
+            return resume_after(f);
+        }
+        target = vm_store_value<B>(target, value);
+        if constexpr (Used) vval_copy(result(f, op), target);
+        if constexpr (A == Kind::Var)
+            if (!operand->is_indirect()) vval_release_nogc(operand);
+        return resume_after(f);
+    }
+};
+
+constexpr bool variable(Kind k) { return k == Kind::Cv || k == Kind::Tmp; }
+
+struct AssignRef {
+    template <Kind A, Kind B>
+    requires(variable(A) && variable(B)) static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval *target_operand = f->slot(op->op1), *value_operand = f->slot(op->op2);
+        vval *target = vval_follow(target_operand), *value = vval_follow(value_operand);
+        bool owns_value = B != Kind::Cv && !value_operand->is_indirect();
+        bool failed = target->is_error();
+        if (!failed && A != Kind::Cv && !target_operand->is_indirect()) {
+            vorn_throw_error(nullptr, "Cannot assign by reference to overloaded object");
+            vval_release_nogc(target_operand);
+            return fail(f, op, owns_value ? value_operand : nullptr);
+        }
+        failed = failed || value->is_error();
+        constexpr uint32_t from_call = 1;
+        if (!failed && B != Kind::Cv && op->extended_value == from_call && !value->is_reference()) {
+            vorn_error(E_NOTICE, "Only variables should be assigned by reference");
+            if (has_exception()) return fail(f, op, owns_value ? value_operand : nullptr);
+            target = vm_store_value<Kind::Var>(target, value);
+            if (result_used(op)) vval_copy(result(f, op), target);
+            return resume_after(f);
+        }
+        if (failed) {
+            target = &executor_globals.null_value;
+        } else {
+            if (value->is_undef()) value->set_null();
+            vm_bind_reference(target, value);
+        }
+        if (result_used(op)) vval_copy(result(f, op), target);
+        if (owns_value) vval_release_nogc(value_operand);
+        return resume_after(f);
+    }
+    static VM_COLD Next fail(Frame* f, Next op, vval* owned) {
+        if (owned) vval_release_nogc(owned);
+        if (op->result_type & OPERAND_TMPVAR) result(f, op)->set_undef();
+        return vm_rethrow(f);
+    }
+};
+
+struct QmAssign {
+    static constexpr bool distinct = true;
+    template <Kind A>
+    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        vval* value = operand1<A>(f, op);
+        if constexpr (A == Kind::Cv) {
+            if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op);
+            vval_copy_deref(result(f, op), value);
+        } else {
+            vm_take<A>(result(f, op), value);
+        }
+        return op + 1;
+    }
+    static VM_COLD Next undefined(Frame* f, Next op) {
+        f->opline = op;
+        report_undefined_variable(f, op->op1);
+        result(f, op)->set_null();
+        return resume_after(f);
+    }
+};
+struct QmAssignPlain { // surely not counted
+    template <Kind A>
+    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        vval_move(result(f, op), operand1<A>(f, op));
+        return op + 1;
+    }
+};
+
+struct MakeRef {
+    template <Kind A>
+    requires(variable(A)) static Next run(Frame* f, Next op) {
+        vval *operand = f->slot(op->op1), *variable = vval_follow(operand);
+        if (A != Kind::Cv && !operand->is_indirect()) {
+            vval_move(result(f, op), operand);
+            return op + 1;
+        }
+        if (variable->is_undef()) variable->set_null();
+        if (!variable->is_reference()) vm_make_reference(variable);
+        vval_copy(result(f, op), variable);
+        return op + 1;
+    }
+};
+
+struct Separate {
+    static Next run(Frame* f, Next op) {
+        vval* operand = f->slot(op->op1);
+        if (operand->is_reference() && operand->ref->gc.refcount == 1) {
+            vorn_reference* ref = operand->ref;
+            vval_move(operand, &ref->val);
+            _efree_24(ref);
+        }
+        return op + 1;
+    }
+};
+
+} // namespace
+
+const vm_entry vm_assign[] = {
+    instruction<VORN_ASSIGN, Assign>(),
+    instruction<VORN_ASSIGN_REF, AssignRef>(),
+    instruction<VORN_QM_ASSIGN, QmAssign>(),
+    instruction<VORN_MAKE_REF, MakeRef>(),
+    instruction<VORN_SEPARATE, Separate>(),
+    variant<QM_ASSIGN_DOUBLE, QmAssignPlain>(),
+    variant<QM_ASSIGN_NOT_COUNTED, QmAssignPlain>(),
+    {},
+};

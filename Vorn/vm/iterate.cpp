@@ -1,0 +1,292 @@
+// foreach. The loop variable's auxiliary word is the position: in the array itself for loops by value, else the number
+// of an iterator that is registered with the table.
+#include "assign.h"
+
+#include "vorn_compile.h"
+#include "vorn_errors.h"
+#include "vorn_exceptions.h"
+#include "vorn_interfaces.h"
+
+namespace {
+
+constexpr uint32_t no_iterator = VORN_INVALID_INDEX;
+
+Next leave_loop(Frame* f, Next op) { return jump(f, op, op->op2); }          // from a reset
+Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // from a fetch
+
+// Starts an object's own iterator; true when there is something to visit.
+bool start_iterator(vval* loop, vval* object, bool by_reference) {
+    vorn_class_entry* ce = object->obj->ce;
+    vorn_iterator* iter = ce->get_iterator(ce, object, by_reference);
+    loop->set_undef();
+    loop->aux = no_iterator;
+    if (!iter || has_exception()) {
+        if (iter) vorn_iterator_dtor(iter);
+        if (!has_exception())
+            vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", ce->name->bytes);
+        return false;
+    }
+    iter->index = 0;
+    if (iter->funcs->rewind) iter->funcs->rewind(iter);
+    bool filled = !has_exception() && iter->funcs->valid(iter) == SUCCESS;
+    if (has_exception()) {
+        vorn_iterator_dtor(iter);
+        return false;
+    }
+    iter->index = ~uint64_t{0}; // before the first element
+    loop->set_object(&iter->std);
+    return filled;
+}
+
+// The object's property table of its own, with an iterator at its beginning.
+uint32_t watch_properties(vval* object) {
+    vorn_object* obj = object->obj;
+    if (obj->properties && obj->properties->gc.refcount > 1) {
+        if (!obj->properties->is_immutable()) --obj->properties->gc.refcount;
+        obj->properties = vorn_array_dup(obj->properties);
+    }
+    return vorn_hash_iterator_add(obj->handlers->get_properties(object), 0);
+}
+
+template <Kind A> Next invalid_argument(Frame* f, Next op, vval* operand) {
+    vorn_error(E_WARNING, "Invalid argument supplied for foreach()");
+    result(f, op)->set_undef();
+    result(f, op)->aux = no_iterator;
+    free_operand<A>(operand);
+    return has_exception() ? vm_rethrow(f) : leave_loop(f, op);
+}
+
+struct Reset {
+    static constexpr bool distinct = true;
+    template <Kind A>
+    requires(A != Kind::None) static Next run(Frame* f, Next op) {
+        vval *operand = operand1<A>(f, op), *value = vval_deref(operand), *loop = result(f, op);
+        f->opline = op;
+        if (VORN_LIKELY(value->is_array())) {
+            vval_copy(loop, value);
+            loop->aux = 0;
+            free_operand<A>(operand);
+            return op + 1;
+        }
+        if (A == Kind::Const || !value->is_object()) {
+            defined<A>(f, value, op->op1);
+            return invalid_argument<A>(f, op, operand);
+        }
+        if (value->obj->ce->get_iterator) {
+            bool filled = start_iterator(loop, value, false);
+            free_operand<A>(operand);
+            if (has_exception()) return vm_rethrow(f);
+            return filled ? op + 1 : leave_loop(f, op);
+        }
+        vval_copy(loop, value);
+        loop->aux = watch_properties(loop);
+        free_operand<A>(operand);
+        return resume_after(f);
+    }
+};
+
+struct ResetRw {
+    static constexpr bool distinct = true;
+    template <Kind A>
+    requires(A != Kind::None) static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval *operand = operand1<A>(f, op), *loop = result(f, op);
+        vval* variable = A == Kind::Var ? vval_follow(operand) : operand;
+        bool owned = is_tmpvar(A) && variable == operand;
+        vval* value = vval_deref(variable);
+        if (value->is_object() && value->obj->ce->get_iterator && A != Kind::Const) {
+            bool filled = start_iterator(loop, value, true);
+            if (owned) vval_release_nogc(operand);
+            if (has_exception()) return vm_rethrow(f);
+            return filled ? op + 1 : leave_loop(f, op);
+        }
+        if (!value->is_array() && (A == Kind::Const || !value->is_object())) {
+            if (A == Kind::Cv) defined<Kind::Cv>(f, value, op->op1);
+            Next next = invalid_argument<Kind::Const>(f, op, operand);
+            if (owned) vval_release_nogc(operand);
+            return has_exception() ? vm_rethrow(f) : next;
+        }
+        if constexpr (A == Kind::Cv || A == Kind::Var) {
+            if (!variable->is_reference()) vm_make_reference(variable);
+            vval_copy(loop, variable);
+        } else {
+            vval_copy(loop, variable);
+            vm_make_reference(loop);
+        }
+        value = &loop->ref->val;
+        if (value->is_array()) {
+            vval_separate(value);
+            loop->aux = vorn_hash_iterator_add(value->arr, 0);
+        } else {
+            loop->aux = watch_properties(value);
+        }
+        if (owned) vval_release_nogc(operand);
+        return resume_after(f);
+    }
+};
+
+// ---- the next element ----
+
+VM_INLINE bool wants_key(Next op) { return op->result_type != OPERAND_UNUSED; }
+
+// The next bucket from a position on that holds a value; indirect ones stand for their targets.
+VM_INLINE vval* next_element(vorn_array* table, uint32_t* position, vorn_hash_bucket** bucket) {
+    for (uint32_t at = *position; at < table->used; ++at) {
+        vval* value = vval_follow(&table->data[at].val);
+        if (value->is_undef()) continue;
+        *position = at + 1;
+        *bucket = &table->data[at];
+        return value;
+    }
+    return nullptr;
+}
+
+void set_key(vval* key, const vorn_hash_bucket* bucket) {
+    if (bucket->key) key->set_string(vorn_string_copy(bucket->key));
+    else key->set_long(static_cast<int64_t>(bucket->h));
+}
+
+// Properties that the running code may see; their keys without the class part.
+vval* next_property(vval* object, uint32_t slot, vval* key) {
+    vorn_array* table = object->obj->handlers->get_properties(object);
+    uint32_t position = vorn_hash_iterator_pos(slot, table);
+    vorn_hash_bucket* bucket;
+    while (vval* value = next_element(table, &position, &bucket)) {
+        if (bucket->val.is_indirect() && bucket->key && vorn_check_property_access(object->obj, bucket->key) != SUCCESS)
+            continue;
+        if (key) {
+            if (bucket->key && bucket->key->len && !*bucket->key->bytes) {
+                const char *class_part, *name;
+                size_t length;
+                vorn_unmangle_property_name_ex(bucket->key, &class_part, &name, &length);
+                key->set_string(vorn_string_init_fast(name, length));
+            } else {
+                set_key(key, bucket);
+            }
+        }
+        executor_globals.iterators[slot].position = position;
+        return value;
+    }
+    return nullptr;
+}
+
+// Null at the end, or with an exception pending.
+vval* next_of_iterator(vorn_iterator* iter, vval* key) {
+    if (++iter->index > 0) { // the first one stands there since the start
+        iter->funcs->move_forward(iter);
+        if (has_exception() || iter->funcs->valid(iter) != SUCCESS || has_exception()) return nullptr;
+    }
+    vval* value = iter->funcs->get_current_data(iter);
+    if (has_exception() || !value) return nullptr;
+    if (key) {
+        if (iter->funcs->get_current_key) {
+            iter->funcs->get_current_key(iter, key);
+            if (has_exception()) return nullptr;
+        } else {
+            key->set_long(static_cast<int64_t>(iter->index));
+        }
+    }
+    return value;
+}
+
+VM_COLD Next fetch_ended(Frame* f, Next op) {
+    if (!has_exception()) return end_loop(f, op);
+    if (op->result_type & OPERAND_TMPVAR) result(f, op)->set_undef();
+    return vm_rethrow(f);
+}
+
+// The value goes into the loop's variable as by an assignment, or is handed to a destructuring as it is.
+VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
+    vval* variable = f->slot(op->op2);
+    if (VORN_UNLIKELY(op->op2_type != OPERAND_CV)) {
+        vval_copy(variable, value);
+        return op + 1;
+    }
+    value = vval_deref(value);
+    if (VORN_LIKELY(!variable->is_counted())) {
+        vval_copy(variable, value);
+        return op + 1;
+    }
+    vm_store_value<Kind::Cv>(variable, value);
+    return has_exception() ? vm_rethrow(f) : op + 1;
+}
+
+struct Fetch {
+    static Next run(Frame* f, Next op) {
+        vval* loop = f->slot(op->op1);
+        f->opline = op;
+        if (VORN_UNLIKELY(!loop->is_array())) return from_object(f, op);
+        vorn_hash_bucket* bucket;
+        vval* value = next_element(loop->arr, &loop->aux, &bucket);
+        if (!value) return end_loop(f, op);
+        if (wants_key(op)) set_key(result(f, op), bucket);
+        return deliver(f, op, value);
+    }
+    static VM_SLOW Next from_object(Frame* f, Next op) {
+        vval *loop = f->slot(op->op1), *key = wants_key(op) ? result(f, op) : nullptr;
+        vorn_iterator* iter = vorn_iterator_unwrap(loop);
+        vval* value = iter ? next_of_iterator(iter, key) : next_property(loop, loop->aux, key);
+        return value ? deliver(f, op, value) : fetch_ended(f, op);
+    }
+};
+
+struct FetchSimple { // surely an array, the value into a variable
+    template <int Used> static VM_INLINE Next run(Frame* f, Next op) { return Fetch::run(f, op); }
+};
+
+struct FetchRw {
+    static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval *loop = f->slot(op->op1), *iterated = vval_deref(loop), *key = wants_key(op) ? result(f, op) : nullptr;
+        vval* value;
+        if (VORN_LIKELY(iterated->is_array())) {
+            uint32_t position = vorn_hash_iterator_pos_ex(loop->aux, iterated);
+            vorn_hash_bucket* bucket;
+            value = next_element(iterated->arr, &position, &bucket);
+            if (value) {
+                if (key) set_key(key, bucket);
+                executor_globals.iterators[loop->aux].position = position;
+            }
+        } else if (iterated->is_object()) {
+            vorn_iterator* iter = vorn_iterator_unwrap(iterated);
+            value = iter ? next_of_iterator(iter, key) : next_property(iterated, loop->aux, key);
+        } else {
+            vorn_error(E_WARNING, "Invalid argument supplied for foreach()");
+            value = nullptr;
+        }
+        if (!value) return fetch_ended(f, op);
+
+        if (!value->is_reference()) vm_make_reference(value);
+        vval *variable = f->slot(op->op2), bound;
+        if (op->op2_type != OPERAND_CV) {
+            vval_copy(variable, value);
+            return op + 1;
+        }
+        if (variable == value) return op + 1;
+        vval_copy(&bound, value);
+        vval_replace(variable, &bound);
+        return has_exception() ? vm_rethrow(f) : op + 1;
+    }
+};
+
+struct LoopFree {
+    static Next run(Frame* f, Next op) {
+        vval* loop = f->slot(op->op1);
+        f->opline = op;
+        if (!loop->is_array() && loop->aux != no_iterator) vorn_hash_iterator_del(loop->aux);
+        vval_release_nogc(loop);
+        return resume_after(f);
+    }
+};
+
+} // namespace
+
+const vm_entry vm_iterate[] = {
+    instruction<VORN_FE_RESET_R, Reset>(),
+    instruction<VORN_FE_RESET_RW, ResetRw>(),
+    instruction<VORN_FE_FETCH_R, Fetch>(),
+    instruction<VORN_FE_FETCH_RW, FetchRw>(),
+    instruction<VORN_FE_FREE, LoopFree>(),
+    variant<FE_FETCH_R_SIMPLE, FetchSimple>(),
+    {},
+};

@@ -1,0 +1,309 @@
+// Exceptions: where they go on in a frame, what is released on the way, and the finally blocks in between.
+#include "call.h"
+
+#include "vorn_errors.h"
+#include "vorn_exceptions.h"
+#include "vorn_generators.h"
+
+namespace {
+
+bool starts_call(uint8_t opcode) {
+    switch (opcode) {
+    case VORN_INIT_FCALL:
+    case VORN_INIT_FCALL_BY_NAME:
+    case VORN_INIT_NS_FCALL_BY_NAME:
+    case VORN_INIT_METHOD_CALL:
+    case VORN_INIT_STATIC_METHOD_CALL:
+    case VORN_INIT_USER_CALL:
+    case VORN_INIT_DYNAMIC_CALL:
+    case VORN_NEW: return true;
+    default: return false;
+    }
+}
+bool runs_call(uint8_t opcode) {
+    return opcode == VORN_DO_FCALL || opcode == VORN_DO_ICALL || opcode == VORN_DO_UCALL ||
+           opcode == VORN_DO_FCALL_BY_NAME;
+}
+bool sends_argument(uint8_t opcode) {
+    switch (opcode) {
+    case VORN_SEND_VAL:
+    case VORN_SEND_VAL_EX:
+    case VORN_SEND_VAR:
+    case VORN_SEND_VAR_EX:
+    case VORN_SEND_REF:
+    case VORN_SEND_VAR_NO_REF:
+    case VORN_SEND_VAR_NO_REF_EX:
+    case VORN_SEND_FUNC_ARG:
+    case VORN_SEND_USER: return true;
+    default: return false;
+    }
+}
+
+// Sets how many arguments the innermost pending call has got, walking back from `op`; gives the call's first
+// instruction.
+const vorn_op* count_sent(Frame* call, const vorn_op* op) {
+    bool known = false;
+    for (int level = 0;; --op) {
+        if (runs_call(op->opcode)) ++level;
+        else if (starts_call(op->opcode)) {
+            if (level-- > 0) continue;
+            if (!known) call->This.num_args = 0;
+            return op;
+        } else if (level == 0 && !known) {
+            if (sends_argument(op->opcode)) {
+                call->This.num_args = op->op2;
+                known = true;
+            } else if (op->opcode == VORN_SEND_ARRAY || op->opcode == VORN_SEND_UNPACK) {
+                known = true;
+            }
+        }
+    }
+}
+
+void release_pending_calls(Frame* f, uint32_t op_num) {
+    if (!f->call) return;
+    const vorn_op* op = f->func->op_array.opcodes + op_num;
+    if (starts_call(op->opcode)) --op; // it failed: its call was never linked
+    while (Frame* call = f->call) {
+        op = count_sent(call, op) - 1;
+        release_args(call);
+        if (call->has(FRAME_RELEASE_THIS)) {
+            vorn_object* object = call->This.obj;
+            if (call->has(FRAME_CONSTRUCTOR)) { // nobody will ever see the object
+                if (--object->gc.refcount == 1) object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
+            }
+            vorn_release(&object->gc);
+        }
+        vorn_function* function = call->func;
+        if (function->has(VORN_FN_CLOSURE)) vorn_release(&closure_of(function)->gc);
+        else if (function->has(VORN_FN_TRAMPOLINE)) free_trampoline(function);
+        f->call = call->prev_execute_data;
+        vm_pop_frame(call);
+    }
+}
+
+// The parts of a string that was being put together; the last instruction that added one says how many.
+void release_rope(const vorn_op* op, const vorn_op* first, uint32_t offset, vval* slot) {
+    auto parts = reinterpret_cast<vorn_string**>(slot);
+    for (; op >= first; --op) {
+        if (op->result != offset || !(op->result_type & OPERAND_TMPVAR)) continue;
+        if (op->opcode == VORN_ROPE_INIT) return vorn_string_release(parts[0]);
+        if (op->opcode != VORN_ROPE_ADD) continue;
+        for (uint32_t i = op->extended_value + 1; i-- > 0;) vorn_string_release(parts[i]);
+        return;
+    }
+}
+
+// Releases the temporaries that are alive at an instruction; with a place to go on, only those that end before it.
+void release_live_ranges(Frame* f, uint32_t op_num, uint32_t goes_on) {
+    const vorn_op_array& code = f->func->op_array;
+    for (int i = 0; i < code.live_range_count; ++i) {
+        const vorn_live_range& range = code.live_ranges[i];
+        if (range.start > op_num) break;
+        if (op_num >= range.end || (goes_on && range.end > goes_on)) continue;
+        uint32_t offset = range.var & ~uint32_t{LIVE_MASK};
+        vval* slot = f->slot(offset);
+        switch (range.var & LIVE_MASK) {
+        case LIVE_TMPVAR: vval_release_nogc(slot); break;
+        case LIVE_LOOP:
+            if (!slot->is_array() && slot->aux != VORN_INVALID_INDEX) vorn_hash_iterator_del(slot->aux);
+            vval_release_nogc(slot);
+            break;
+        case LIVE_SILENCE:
+            if (!executor_globals.error_reporting && slot->num)
+                executor_globals.error_reporting = static_cast<int>(slot->num);
+            break;
+        case LIVE_ROPE: release_rope(code.opcodes + op_num, code.opcodes, offset, slot); break;
+        }
+    }
+}
+
+// A finally block's memory: the exception that waits for its end, and the instruction that called it (−1: none).
+vval* fast_call_variable(Frame* f, const vorn_try_catch_element& region) {
+    return f->slot(f->func->op_array.opcodes[region.finally_end].op1);
+}
+
+void release_return_value(Frame* f, vval* fast_call) {
+    if (fast_call->aux == VORN_INVALID_INDEX) return;
+    const vorn_op& caller = f->func->op_array.opcodes[fast_call->aux];
+    if (caller.op2_type & OPERAND_TMPVAR) vval_release_nogc(f->slot(caller.op2));
+}
+
+Next continue_at(Frame* f, uint32_t op_num) {
+    f->opline = f->func->op_array.opcodes + op_num;
+    return poll(f, f->opline);
+}
+
+// Offers the pending exception to the regions from this one outwards; none left: leaves the frame.
+Next dispatch_exception(Frame* f, uint32_t op_num, int region_index) {
+    const vorn_op_array& code = f->func->op_array;
+    for (; region_index >= 0; --region_index) {
+        const vorn_try_catch_element& region = code.try_catch[region_index];
+        vorn_object* exception = executor_globals.exception;
+        if (op_num < region.catch_op && exception) {
+            release_live_ranges(f, op_num, region.catch_op);
+            return continue_at(f, region.catch_op);
+        }
+        if (op_num < region.finally_op) {
+            release_live_ranges(f, op_num, region.finally_op);
+            vval* fast_call = fast_call_variable(f, region);
+            fast_call->obj = executor_globals.exception;
+            executor_globals.exception = nullptr;
+            fast_call->aux = VORN_INVALID_INDEX;
+            return continue_at(f, region.finally_op);
+        }
+        if (op_num < region.finally_end) { // thrown by the finally block itself
+            vval* fast_call = fast_call_variable(f, region);
+            release_return_value(f, fast_call);
+            if (vorn_object* waiting = fast_call->obj) {
+                fast_call->obj = nullptr;
+                if (exception) vorn_exception_set_previous(exception, waiting);
+                else executor_globals.exception = waiting;
+            }
+        }
+    }
+    release_live_ranges(f, op_num, 0);
+    if (f->has(FRAME_GENERATOR)) {
+        vorn_generator_close(reinterpret_cast<vorn_generator*>(f->return_value), true);
+        return &vm_halt_op;
+    }
+    return vm_leave(f);
+}
+
+// Instructions whose result isn't made by them alone, or holds nothing to release.
+bool owns_result(const vorn_op* op) {
+    switch (op->opcode) {
+    case VORN_FETCH_CLASS:
+    case VORN_ROPE_INIT:
+    case VORN_ROPE_ADD:
+    case VORN_ADD_ARRAY_ELEMENT:
+    case VORN_DECLARE_CLASS:
+    case VORN_DECLARE_INHERITED_CLASS:
+    case VORN_DECLARE_ANON_CLASS:
+    case VORN_DECLARE_ANON_INHERITED_CLASS: return false;
+    default: return op->result_type & OPERAND_TMPVAR;
+    }
+}
+
+struct HandleException {
+    static constexpr bool switches_frame = true;
+    static Next run(Frame* f, Next) {
+        const vorn_op_array& code = f->func->op_array;
+        const vorn_op* thrower = executor_globals.instruction_before_exception;
+        auto op_num = static_cast<uint32_t>(thrower - code.opcodes);
+        if ((thrower->opcode == VORN_FREE || thrower->opcode == VORN_FE_FREE) && thrower->extended_value & 1) {
+            // Freed a loop's variable on the way out: the loop is over.
+            for (int i = 0; i < code.live_range_count; ++i) {
+                const vorn_live_range& range = code.live_ranges[i];
+                if ((range.var & ~uint32_t{LIVE_MASK}) != thrower->op1 || range.start > op_num || op_num >= range.end)
+                    continue;
+                op_num = range.end;
+                break;
+            }
+        }
+        int region = -1;
+        for (int i = 0; i < code.try_catch_count && code.try_catch[i].try_op <= op_num; ++i)
+            if (op_num < code.try_catch[i].catch_op || op_num < code.try_catch[i].finally_end) region = i;
+        release_pending_calls(f, op_num);
+        if (owns_result(thrower)) vval_release_nogc(f->slot(thrower->result));
+        return dispatch_exception(f, op_num, region);
+    }
+};
+
+struct Catch {
+    static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vorn_exception_restore();
+        vorn_object* exception = executor_globals.exception;
+        if (!exception) return jump(f, op, op->op2);
+
+        constexpr uint32_t last_catch = 1;
+        void** cache = cache_at(f, op->extended_value & ~last_catch);
+        auto* ce = static_cast<vorn_class_entry*>(*cache);
+        if (!ce) {
+            vval* name = operand1<Kind::Const>(f, op);
+            ce = vorn_fetch_class_by_name(name->str, name + 1, CLASS_FETCH_NO_AUTOLOAD);
+            *cache = ce;
+        }
+        if (!ce || (exception->ce != ce && !instanceof_function(exception->ce, ce))) {
+            if (op->extended_value & last_catch) return vm_rethrow(f);
+            return jump(f, op, op->op2);
+        }
+        vval caught;
+        caught.set_object(exception);
+        executor_globals.exception = nullptr; // before a destructor runs and throws another
+        vval_replace(vval_deref(result(f, op)), &caught);
+        return has_exception() ? vm_rethrow(f) : op + 1;
+    }
+};
+
+struct Throw {
+    template <Kind A>
+    requires(A != Kind::None) static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval *operand = operand1<A>(f, op), *value = vval_deref(defined<A>(f, operand, op->op1));
+        if (A == Kind::Const || !value->is_object()) {
+            if (!executor_globals.exception) vorn_throw_error(nullptr, "Can only throw objects");
+        } else {
+            vorn_exception_save();
+            vval thrown;
+            vval_copy(&thrown, value);
+            vorn_throw_exception_object(&thrown);
+            vorn_exception_restore();
+        }
+        free_operand<A>(operand);
+        return vm_rethrow(f);
+    }
+};
+
+struct FastCall {
+    static VM_INLINE Next run(Frame* f, Next op) {
+        vval* fast_call = result(f, op);
+        fast_call->obj = nullptr;
+        fast_call->aux = static_cast<uint32_t>(op - f->func->op_array.opcodes);
+        return jump(f, op, op->op1);
+    }
+};
+
+struct FastRet {
+    static constexpr bool switches_frame = true;
+    static Next run(Frame* f, Next op) {
+        vval* fast_call = f->slot(op->op1);
+        const vorn_op* opcodes = f->func->op_array.opcodes;
+        if (fast_call->aux != VORN_INVALID_INDEX) return poll(f, opcodes + fast_call->aux + 1);
+        f->opline = op;
+        executor_globals.exception = fast_call->obj;
+        fast_call->obj = nullptr;
+        return dispatch_exception(f, static_cast<uint32_t>(op - opcodes), static_cast<int>(op->op2));
+    }
+};
+
+struct DiscardException {
+    static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval* fast_call = f->slot(op->op1);
+        release_return_value(f, fast_call);
+        if (vorn_object* waiting = fast_call->obj) {
+            fast_call->obj = nullptr;
+            vorn_release(&waiting->gc);
+        }
+        return resume_after(f);
+    }
+};
+
+} // namespace
+
+extern "C" void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num) {
+    release_pending_calls(frame, op_num);
+    release_live_ranges(frame, op_num, catch_op_num);
+}
+
+const vm_entry vm_unwind[] = {
+    instruction<VORN_HANDLE_EXCEPTION, HandleException>(),
+    instruction<VORN_CATCH, Catch>(),
+    instruction<VORN_THROW, Throw>(),
+    instruction<VORN_FAST_CALL, FastCall>(),
+    instruction<VORN_FAST_RET, FastRet>(),
+    instruction<VORN_DISCARD_EXCEPTION, DiscardException>(),
+    {},
+};
