@@ -148,10 +148,7 @@ struct YieldFrom {
                                               "unable to continue");
                     return fail<A>(f, op);
                 }
-                vorn_generator* root = from;
-                if (from->node.parent)
-                    root = vorn_generator_update_current(from, from->node.children ? from->node.ptr.leaf : from);
-                if (root == generator) {
+                if (vorn_generator_current(from) == generator) {
                     vorn_throw_error(nullptr, "Impossible to yield from the Generator being currently run");
                     return fail<A>(f, op);
                 }
