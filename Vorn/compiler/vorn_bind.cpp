@@ -4,9 +4,11 @@
 #include "vorn_inheritance.h"
 
 vorn_string* vorn_build_runtime_definition_key(vorn_string* lower_name, const unsigned char* lex_pos) {
-    // Two declarations never lie at the same place of the same file.
-    char place[32];
-    size_t length = snprintf(place, sizeof place, "%p", static_cast<const void*>(lex_pos));
+    // Other code may have lain at the same place before, and functions of it may still declare theirs.
+    static uint64_t declarations;
+    char place[48];
+    size_t length = snprintf(place, sizeof place, "%p-%llx", static_cast<const void*>(lex_pos),
+                             static_cast<unsigned long long>(++declarations));
     vorn_string* filename = compiler_globals.active_op_array->filename;
     vorn_string* key = vorn_string_alloc(1 + lower_name->len + filename->len + length);
     char* to = key->bytes;

@@ -216,12 +216,14 @@ static vorn_op_array* compile_tree(uint8_t type) {
     vorn_op_array_context context;
     vorn_enter_file_context(&file_context);
     vorn_enter_op_array_context(&context);
+    vorn_begin_code(); // a compile that ended in a fatal error has left its loops on the stack
     vorn_gen_top_statement(compiler_globals.ast);
     compiler_globals.vorn_lineno = last_line;
     vorn_emit_final_return(type == VORN_USER_FUNCTION);
     op_array->line_start = 1;
     op_array->line_end = last_line;
     pass_two(op_array);
+    vorn_end_code();
     vorn_leave_op_array_context(&context);
     vorn_leave_file_context(&file_context);
     compiler_globals.active_op_array = outer;

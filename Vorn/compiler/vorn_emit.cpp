@@ -192,7 +192,10 @@ void vorn_emit_ext_call_end() { emit_bare(VORN_EXT_FCALL_END); }
 // ---- who makes a temporary, who reads it ----
 
 static bool makes(const vorn_op* op, uint8_t type, uint32_t number) {
-    return op->result_type == type && op->result == number;
+    if (op->result_type == type && op->result == number) return true;
+    // A foreach has the key for its result.
+    return (op->opcode == VORN_FE_FETCH_R || op->opcode == VORN_FE_FETCH_RW) && op->op2_type == type &&
+           op->op2 == number;
 }
 
 // They carry a value on without defining it.

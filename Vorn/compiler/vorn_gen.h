@@ -257,6 +257,9 @@ struct vorn_label {
     uint32_t target;
 };
 
+// Around the code of a file or function: what leaves it leaves no loop outside it.
+void vorn_begin_code();
+void vorn_end_code();
 vorn_loop_element* vorn_next_loop_element();
 bool vorn_exit_loops(int64_t depth, const vnode* return_value); // null: none; false: there are fewer loops
 bool vorn_exit_all_loops(const vnode* return_value);
