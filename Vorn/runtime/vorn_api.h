@@ -167,6 +167,13 @@ inline vorn_class_entry* vorn_register_interface(std::string_view name, const vo
 // The first line of a function without parameters; false when it was given some, which is reported.
 inline bool vorn_parse_no_parameters(vorn_execute_data* frame) { return read_args(frame); }
 
+// A cell made by one of its setters: made(&vval::set_long, 5).
+template <class... T> inline vval made(void (vval::*set)(T...), std::type_identity_t<T>... argument) {
+    vval value;
+    (value.*set)(argument...);
+    return value;
+}
+
 // A new empty array in the cell.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }
 

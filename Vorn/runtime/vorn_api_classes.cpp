@@ -1,0 +1,173 @@
+// Properties and constants that classes declare, native ones at start-up and script classes while they are compiled.
+#include "vorn_api.h"
+#include "vorn_compile.h"
+
+namespace {
+
+bool is_native(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
+
+// Does what the class holds outlast requests as the C library's memory? Not in a module that a script loaded.
+bool keeps_names(const vorn_class_entry* ce) {
+    return is_native(ce) && (!ce->info.internal.module || ce->info.internal.module->type == MODULE_PERSISTENT);
+}
+
+template <class T> T* new_record(const vorn_class_entry* ce) {
+    return static_cast<T*>(is_native(ce) ? __vorn_malloc(sizeof(T))
+                                         : vorn_arena_alloc(&compiler_globals.arena, sizeof(T)));
+}
+
+void intern(vval* value) {
+    if (value->is_string() && !value->str->is_interned()) value->set_string(vorn_new_interned_string(value->str));
+}
+
+void release_value(const vorn_class_entry* ce, vval* value) {
+    if (is_native(ce)) vval_internal_ptr_dtor(value);
+    else vval_release(value);
+}
+
+// The records of script classes lie in an arena: their tables don't free them.
+void forget_property(vorn_class_entry* ce, vorn_property_info* info, vorn_string* name) {
+    if (!is_native(ce)) {
+        vorn_string_release(info->name);
+        vorn_string_release_maybe(info->doc_comment);
+    }
+    vorn_hash_del(&ce->properties_info, name);
+}
+
+// A place for a value behind the others.
+int32_t append(vorn_class_entry* ce, vval** table, int32_t* count) {
+    *table = static_cast<vval*>(perealloc(*table, sizeof(vval) * (size_t(*count) + 1), is_native(ce)));
+    return (*count)++;
+}
+
+vorn_string* key_of(const vorn_class_entry* ce, vorn_string* name, uint32_t flags) {
+    if (flags & VORN_FN_PUBLIC) return vorn_string_copy(name);
+    std::string_view owner = flags & VORN_FN_PRIVATE ? vorn_view(ce->name) : "*";
+    return vorn_mangle_property_name(owner.data(), owner.size(), name->bytes, name->len, keeps_names(ce));
+}
+
+vval text_default(const vorn_class_entry* ce, std::string_view text) {
+    return made(&vval::set_new_string, vorn_string_init(text, is_native(ce)));
+}
+
+int declare(vorn_class_entry* ce, const char* name, size_t length, vval value, uint32_t flags) {
+    return vorn_declare_property(ce, name, length, &value, flags);
+}
+int declare_constant(vorn_class_entry* ce, const char* name, size_t length, vval value) {
+    return vorn_declare_class_constant(ce, name, length, &value);
+}
+
+} // namespace
+
+extern "C" {
+
+// ---- properties ----
+
+int vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, vval* value, uint32_t flags,
+                             vorn_string* doc_comment) {
+    if (is_native(ce) && (value->is_array() || value->is_object() || value->is_resource()))
+        vorn_error_noreturn(E_CORE_ERROR, "Internal vval's can't be arrays, objects or resources");
+    if (value->tag == VVAL_CONSTANT_AST) ce->ce_flags &= ~uint32_t{VORN_CLASS_CONSTANTS_UPDATED};
+    intern(value);
+    if (!(flags & VORN_FN_VISIBILITY)) flags |= VORN_FN_PUBLIC;
+    if (is_native(ce)) name = vorn_new_interned_string(name);
+
+    // One that is declared again keeps its place.
+    bool is_static = flags & VORN_FN_STATIC;
+    vval*& table = is_static ? ce->default_static_members_table : ce->default_properties_table;
+    auto* declared = vorn_hash_find_ptr<vorn_property_info>(&ce->properties_info, name);
+    uint32_t offset;
+    if (declared && !(declared->flags & VORN_FN_STATIC) == !is_static) {
+        offset = declared->offset;
+        release_value(ce, is_static ? &table[offset] : vorn_default_of(ce, declared));
+        forget_property(ce, declared, name);
+    } else {
+        int32_t* count = is_static ? &ce->default_static_members_count : &ce->default_properties_count;
+        auto position = static_cast<uint32_t>(append(ce, &table, count));
+        offset = is_static ? position : vorn_property_offset(position);
+    }
+
+    auto* info = new_record<vorn_property_info>(ce);
+    *info = {offset, flags, vorn_new_interned_string(key_of(ce, name, flags)), doc_comment, ce};
+    vval_move(is_static ? &table[offset] : vorn_default_of(ce, info), value);
+    if (is_static && !is_native(ce)) ce->static_members_table = table;
+    vorn_hash_update_ptr(&ce->properties_info, name, info);
+    return SUCCESS;
+}
+
+int vorn_declare_property(vorn_class_entry* ce, const char* name, size_t length, vval* value, uint32_t flags) {
+    vorn_string* text = vorn_string_init(name, length, keeps_names(ce));
+    int result = vorn_declare_property_ex(ce, text, value, flags, nullptr);
+    vorn_string_release(text);
+    return result;
+}
+int vorn_declare_property_null(vorn_class_entry* ce, const char* name, size_t length, uint32_t flags) {
+    return declare(ce, name, length, made(&vval::set_null), flags);
+}
+int vorn_declare_property_bool(vorn_class_entry* ce, const char* name, size_t length, int64_t value, uint32_t flags) {
+    return declare(ce, name, length, made(&vval::set_bool, value != 0), flags);
+}
+int vorn_declare_property_long(vorn_class_entry* ce, const char* name, size_t length, int64_t value, uint32_t flags) {
+    return declare(ce, name, length, made(&vval::set_long, value), flags);
+}
+int vorn_declare_property_double(vorn_class_entry* ce, const char* name, size_t length, double value, uint32_t flags) {
+    return declare(ce, name, length, made(&vval::set_double, value), flags);
+}
+int vorn_declare_property_string(vorn_class_entry* ce, const char* name, size_t length, const char* value,
+                                 uint32_t flags) {
+    return declare(ce, name, length, text_default(ce, value), flags);
+}
+int vorn_declare_property_stringl(vorn_class_entry* ce, const char* name, size_t length, const char* value,
+                                  size_t value_length, uint32_t flags) {
+    return declare(ce, name, length, text_default(ce, {value, value_length}), flags);
+}
+
+// ---- constants ----
+
+int vorn_declare_class_constant_ex(vorn_class_entry* ce, vorn_string* name, vval* value, uint32_t flags,
+                                   vorn_string* doc_comment) {
+    int level = is_native(ce) ? E_CORE_ERROR : E_COMPILE_ERROR;
+    if (ce->has(VORN_CLASS_INTERFACE) && flags != VORN_FN_PUBLIC)
+        vorn_error_noreturn(E_COMPILE_ERROR, "Access type for interface constant %s::%s must be public",
+                            ce->name->bytes, name->bytes);
+    if (vorn_string_equals_ci(name, "class"))
+        vorn_error_noreturn(level,
+                            "A class constant must not be called 'class'; it is reserved for class name fetching");
+    intern(value);
+    auto* constant = new_record<vorn_class_constant>(ce);
+    vval_move(&constant->value, value);
+    constant->value.aux = flags;
+    constant->doc_comment = doc_comment;
+    constant->ce = ce;
+    if (value->tag == VVAL_CONSTANT_AST) ce->ce_flags &= ~uint32_t{VORN_CLASS_CONSTANTS_UPDATED};
+    if (!vorn_hash_add_ptr(&ce->constants_table, name, constant))
+        vorn_error_noreturn(level, "Cannot redefine class constant %s::%s", ce->name->bytes, name->bytes);
+    return SUCCESS;
+}
+
+int vorn_declare_class_constant(vorn_class_entry* ce, const char* name, size_t length, vval* value) {
+    vorn_string* text = is_native(ce) ? vorn_string_init_interned(name, length, true) : vorn_string_init(name, length);
+    int result = vorn_declare_class_constant_ex(ce, text, value, VORN_FN_PUBLIC, nullptr);
+    vorn_string_release(text);
+    return result;
+}
+int vorn_declare_class_constant_null(vorn_class_entry* ce, const char* name, size_t length) {
+    return declare_constant(ce, name, length, made(&vval::set_null));
+}
+int vorn_declare_class_constant_long(vorn_class_entry* ce, const char* name, size_t length, int64_t value) {
+    return declare_constant(ce, name, length, made(&vval::set_long, value));
+}
+int vorn_declare_class_constant_bool(vorn_class_entry* ce, const char* name, size_t length, bool value) {
+    return declare_constant(ce, name, length, made(&vval::set_bool, value));
+}
+int vorn_declare_class_constant_double(vorn_class_entry* ce, const char* name, size_t length, double value) {
+    return declare_constant(ce, name, length, made(&vval::set_double, value));
+}
+int vorn_declare_class_constant_string(vorn_class_entry* ce, const char* name, size_t length, const char* value) {
+    return declare_constant(ce, name, length, text_default(ce, value));
+}
+int vorn_declare_class_constant_stringl(vorn_class_entry* ce, const char* name, size_t length, const char* value,
+                                        size_t value_length) {
+    return declare_constant(ce, name, length, text_default(ce, {value, value_length}));
+}
+}
