@@ -1,20 +1,8 @@
 // Properties and constants that classes declare, native ones at start-up and script classes while they are compiled.
+#include "linking.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
 
 namespace {
-
-bool is_native(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }
-
-// Does what the class holds outlast requests as the C library's memory? Not in a module that a script loaded.
-bool keeps_names(const vorn_class_entry* ce) {
-    return is_native(ce) && (!ce->info.internal.module || ce->info.internal.module->type == MODULE_PERSISTENT);
-}
-
-template <class T> T* new_record(const vorn_class_entry* ce) {
-    return static_cast<T*>(is_native(ce) ? __vorn_malloc(sizeof(T))
-                                         : vorn_arena_alloc(&compiler_globals.arena, sizeof(T)));
-}
 
 void intern(vval* value) {
     if (value->is_string() && !value->str->is_interned()) value->set_string(vorn_new_interned_string(value->str));
@@ -43,7 +31,7 @@ int32_t append(vorn_class_entry* ce, vval** table, int32_t* count) {
 vorn_string* key_of(const vorn_class_entry* ce, vorn_string* name, uint32_t flags) {
     if (flags & VORN_FN_PUBLIC) return vorn_string_copy(name);
     std::string_view owner = flags & VORN_FN_PRIVATE ? vorn_view(ce->name) : "*";
-    return vorn_mangle_property_name(owner.data(), owner.size(), name->bytes, name->len, keeps_names(ce));
+    return vorn_mangle_property_name(owner.data(), owner.size(), name->bytes, name->len, is_native(ce));
 }
 
 vval text_default(const vorn_class_entry* ce, std::string_view text) {
@@ -70,7 +58,7 @@ int vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, vval* valu
     if (value->tag == VVAL_CONSTANT_AST) ce->ce_flags &= ~uint32_t{VORN_CLASS_CONSTANTS_UPDATED};
     intern(value);
     if (!(flags & VORN_FN_VISIBILITY)) flags |= VORN_FN_PUBLIC;
-    if (is_native(ce)) name = vorn_new_interned_string(name);
+    name = vorn_new_interned_string(vorn_string_copy(name));
 
     // One that is declared again keeps its place.
     bool is_static = flags & VORN_FN_STATIC;
@@ -79,24 +67,23 @@ int vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, vval* valu
     uint32_t offset;
     if (declared && !(declared->flags & VORN_FN_STATIC) == !is_static) {
         offset = declared->offset;
-        release_value(ce, is_static ? &table[offset] : vorn_default_of(ce, declared));
+        release_value(ce, is_static ? &table[offset] : default_of(ce, declared));
         forget_property(ce, declared, name);
     } else {
         int32_t* count = is_static ? &ce->default_static_members_count : &ce->default_properties_count;
         auto position = static_cast<uint32_t>(append(ce, &table, count));
-        offset = is_static ? position : vorn_property_offset(position);
+        offset = is_static ? position : sizeof(vorn_object) + position * sizeof(vval);
     }
 
-    auto* info = new_record<vorn_property_info>(ce);
-    *info = {offset, flags, vorn_new_interned_string(key_of(ce, name, flags)), doc_comment, ce};
-    vval_move(is_static ? &table[offset] : vorn_default_of(ce, info), value);
+    vorn_property_info info{offset, flags, vorn_new_interned_string(key_of(ce, name, flags)), doc_comment, ce};
+    vval_move(is_static ? &table[offset] : default_of(ce, &info), value);
     if (is_static && !is_native(ce)) ce->static_members_table = table;
-    vorn_hash_update_ptr(&ce->properties_info, name, info);
+    vorn_hash_update_ptr(&ce->properties_info, name, copy_record(ce, &info));
     return SUCCESS;
 }
 
 int vorn_declare_property(vorn_class_entry* ce, const char* name, size_t length, vval* value, uint32_t flags) {
-    vorn_string* text = vorn_string_init(name, length, keeps_names(ce));
+    vorn_string* text = vorn_string_init(name, length, is_native(ce));
     int result = vorn_declare_property_ex(ce, text, value, flags, nullptr);
     vorn_string_release(text);
     return result;
@@ -134,22 +121,17 @@ int vorn_declare_class_constant_ex(vorn_class_entry* ce, vorn_string* name, vval
         vorn_error_noreturn(level,
                             "A class constant must not be called 'class'; it is reserved for class name fetching");
     intern(value);
-    auto* constant = new_record<vorn_class_constant>(ce);
-    vval_move(&constant->value, value);
-    constant->value.aux = flags;
-    constant->doc_comment = doc_comment;
-    constant->ce = ce;
+    vorn_class_constant constant{*value, doc_comment, ce};
+    constant.value.aux = flags;
     if (value->tag == VVAL_CONSTANT_AST) ce->ce_flags &= ~uint32_t{VORN_CLASS_CONSTANTS_UPDATED};
-    if (!vorn_hash_add_ptr(&ce->constants_table, name, constant))
+    if (!vorn_hash_add_ptr(&ce->constants_table, name, copy_record(ce, &constant)))
         vorn_error_noreturn(level, "Cannot redefine class constant %s::%s", ce->name->bytes, name->bytes);
     return SUCCESS;
 }
 
 int vorn_declare_class_constant(vorn_class_entry* ce, const char* name, size_t length, vval* value) {
-    vorn_string* text = is_native(ce) ? vorn_string_init_interned(name, length, true) : vorn_string_init(name, length);
-    int result = vorn_declare_class_constant_ex(ce, text, value, VORN_FN_PUBLIC, nullptr);
-    vorn_string_release(text);
-    return result;
+    vorn_string* text = vorn_string_init_interned(name, length, is_native(ce));
+    return vorn_declare_class_constant_ex(ce, text, value, VORN_FN_PUBLIC, nullptr);
 }
 int vorn_declare_class_constant_null(vorn_class_entry* ce, const char* name, size_t length) {
     return declare_constant(ce, name, length, made(&vval::set_null));

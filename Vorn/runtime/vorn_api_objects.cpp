@@ -1,12 +1,13 @@
 // Objects made by native code, and their properties as native code reads and writes them.
+#include "linking.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
 #include "vorn_globals.h"
 #include "vorn_interfaces.h"
 
 namespace {
 
-// Property access as the class sees it, for as long as this is in force. Put back by hand: fatal errors skip destructors.
+// Property access as the class sees it, for as long as this is in force. Put back by hand: fatal errors skip
+// destructors.
 struct assumed_scope {
     vorn_class_entry* before;
 
@@ -87,12 +88,8 @@ int object_and_properties_init(vval* cell, vorn_class_entry* ce, vorn_array* pro
 void object_properties_init(vorn_object* object, vorn_class_entry* ce) {
     object->properties = nullptr;
     vval *slot = object->slots(), *value = ce->default_properties_table;
-    for (vval* end = value + ce->default_properties_count; value != end; ++value, ++slot) {
-        vval_move(slot, value);
-        if (!slot->is_counted()) continue;
-        if (VORN_UNLIKELY(slot->counted->has(GC_FLAG_PERSISTENT))) vval_copy_ctor_func(slot);
-        else ++slot->counted->refcount;
-    }
+    for (vval* end = value + ce->default_properties_count; value != end; ++value, ++slot)
+        vval_copy_to_request(slot, value);
 }
 
 void object_properties_init_ex(vorn_object* object, vorn_array* properties) {
@@ -154,9 +151,8 @@ int vorn_update_class_constants(vorn_class_entry* ce) {
         for (vorn_hash_bucket& element : vorn_each(&declaring->properties_info)) {
             auto* info = static_cast<vorn_property_info*>(element.val.ptr);
             if (info->ce != declaring) continue;
-            vval* value = info->flags & VORN_FN_STATIC
-                              ? vval_follow(&ce->static_members_table[info->offset])
-                              : &ce->default_properties_table[(info->offset - sizeof(vorn_object)) / sizeof(vval)];
+            vval* value = info->flags & VORN_FN_STATIC ? vval_follow(&ce->static_members_table[info->offset])
+                                                       : default_of(ce, info);
             if (!evaluate(value, declaring)) return FAILURE;
         }
     }

@@ -10,9 +10,7 @@ void store(vorn_array* array, const char* key, size_t length, vval value) {
     vorn_symtable_str_update(array, {key, length}, &value);
 }
 void store(vorn_array* array, uint64_t index, vval value) { vorn_hash_index_update(array, index, &value); }
-int append(vorn_array* array, vval value) {
-    return vorn_hash_next_index_insert(array, &value) ? SUCCESS : FAILURE;
-}
+int append(vorn_array* array, vval value) { return vorn_hash_next_index_insert(array, &value) ? SUCCESS : FAILURE; }
 void set_property(vval* object, const char* name, size_t length, vval* value) {
     vval key = new_text({name, length});
     object->obj->handlers->write_property(object, &key, value, nullptr);
@@ -92,12 +90,8 @@ vval* add_get_index_stringl(vval* array, uint64_t index, const char* bytes, size
 int array_set_vval_key(vorn_array* table, vval* key, vval* value) {
     uint64_t index;
     switch (key->tag) {
-    case VVAL_STRING:
-        vval_hold(value);
-        return vorn_symtable_update(table, key->str, value) ? SUCCESS : FAILURE;
-    case VVAL_NULL:
-        vval_hold(value);
-        return vorn_hash_update(table, vorn_empty_string, value) ? SUCCESS : FAILURE;
+    case VVAL_STRING: vval_hold(value); return vorn_symtable_update(table, key->str, value) ? SUCCESS : FAILURE;
+    case VVAL_NULL: vval_hold(value); return vorn_hash_update(table, vorn_empty_string, value) ? SUCCESS : FAILURE;
     case VVAL_FALSE: index = 0; break;
     case VVAL_TRUE: index = 1; break;
     case VVAL_LONG: index = static_cast<uint64_t>(key->num); break;

@@ -13,3 +13,6 @@ void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int li
 void vorn_collect_call_args(vorn_execute_data* frame, vval* result);
 void vorn_print_backtrace_args(vorn_array* arguments);
 }
+
+// Argument n, counted from 0, that a function was called with. Null or undefined when it has been unset since.
+vval* vorn_passed_argument(vorn_execute_data* frame, uint32_t n);

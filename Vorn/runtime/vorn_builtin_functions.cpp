@@ -1,0 +1,562 @@
+// The Core module: its table, and script functions about functions, constants, modules, resources and memory.
+#include "vorn_builtin_functions.h"
+
+#include "core.h"
+#include "vorn.h"
+#include "vorn_api.h"
+#include "vorn_compile.h"
+#include "vorn_constants.h"
+#include "vorn_exceptions.h"
+#include "vorn_extensions.h"
+#include "vorn_gc.h"
+#include "vorn_globals.h"
+#include "vorn_ini.h"
+#include "vorn_interfaces.h"
+#include "vorn_list.h"
+#include "vorn_platform.h"
+
+vorn_class_entry* vorn_standard_class_def;
+
+namespace {
+
+// ---- arguments of the function that runs ----
+
+// The frame of the function that called; null with a warning, or when it was called in a way that hides its caller.
+vorn_execute_data* calling_function(vorn_execute_data* frame, const char* name) {
+    vorn_execute_data* caller = frame->prev_execute_data;
+    if (caller->has(FRAME_CODE)) {
+        vorn_error(E_WARNING, "%s:  Called from the global scope - no function context", name);
+        return nullptr;
+    }
+    return vorn_forbid_dynamic_call(name) == SUCCESS ? caller : nullptr;
+}
+
+void copy_argument(vval* to, vorn_execute_data* function, uint32_t n) {
+    vval* argument = vorn_passed_argument(function, n);
+    if (argument && !argument->is_undef()) vval_copy_deref(to, argument);
+    else to->set_null();
+}
+
+void fn_func_num_args(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    vorn_execute_data* function = calling_function(frame, "func_num_args()");
+    return_value->set_long(function ? int64_t{function->num_args()} : -1);
+}
+
+// mixed func_get_arg(int $n)
+void fn_func_get_arg(vorn_execute_data* frame, vval* return_value) {
+    int64_t n;
+    if (!read_args(frame, n)) return;
+    return_value->set_false();
+    if (n < 0) return vorn_error(E_WARNING, "func_get_arg():  The argument number should be >= 0");
+    vorn_execute_data* function = calling_function(frame, "func_get_arg()");
+    if (!function) return;
+    if (n >= function->num_args())
+        return vorn_error(E_WARNING, "func_get_arg():  Argument %ld not passed to function", n);
+    copy_argument(return_value, function, static_cast<uint32_t>(n));
+}
+
+void fn_func_get_args(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    vorn_execute_data* function = calling_function(frame, "func_get_args()");
+    if (!function) return return_value->set_false();
+    uint32_t count = function->num_args();
+    if (!count) return return_value->set_empty_array();
+    array_init(return_value, count);
+    vorn_hash_real_init_packed(return_value->arr);
+    for (uint32_t n = 0; n < count; ++n) {
+        vval argument;
+        copy_argument(&argument, function, n);
+        vorn_hash_next_index_insert_new(return_value->arr, &argument);
+    }
+}
+
+// string|false create_function(string $args, string $code): the name starts with a NUL, which no script can write
+void fn_create_function(vorn_execute_data* frame, vval* return_value) {
+    std::string_view args, code;
+    if (!read_args(frame, args, code)) return;
+    constexpr std::string_view name = "__lambda_func";
+    vorn_array* functions = executor_globals.function_table;
+
+    smart_str source{};
+    smart_str_append(&source, "function __lambda_func(");
+    smart_str_append(&source, args);
+    smart_str_append(&source, "){");
+    smart_str_append(&source, code);
+    smart_str_append(&source, "}");
+    vorn_string* text = smart_str_extract(&source);
+    char* description = vorn_make_compiled_string_description("runtime-created function");
+    int compiled = vorn_eval_stringl(text->bytes, text->len, nullptr, description);
+    _efree(description);
+    vorn_string_release(text);
+    if (compiled != SUCCESS) {
+        vorn_hash_str_del(functions, name.data(), name.size());
+        return return_value->set_false();
+    }
+
+    auto* function = vorn_hash_str_find_ptr<vorn_function>(functions, name);
+    if (!function) vorn_error_noreturn(E_CORE_ERROR, "Unexpected inconsistency in create_function()");
+    // The record, which lies in an arena, moves to its new name with all that it holds.
+    if (function->op_array.refcount) ++*function->op_array.refcount;
+    vorn_array* statics = std::exchange(function->op_array.static_variables, nullptr);
+    vorn_hash_str_del(functions, name.data(), name.size());
+    function->op_array.static_variables = statics;
+    for (;;) {
+        vorn_string* new_name = vorn_strpprintf(0, "%clambda_%d", 0, ++executor_globals.lambda_count);
+        if (vorn_hash_add_ptr(functions, new_name, function)) return return_value->set_new_string(new_name);
+        vorn_string_release(new_name);
+    }
+}
+
+// ---- strings ----
+
+void fn_strlen(vorn_execute_data* frame, vval* return_value) {
+    std::string_view text;
+    if (read_args(frame, text)) return_value->set_long(static_cast<int64_t>(text.size()));
+}
+
+template <auto compare> void compare_strings(vorn_execute_data* frame, vval* return_value) {
+    std::string_view a, b;
+    if (read_args(frame, a, b)) return_value->set_long(compare(a.data(), a.size(), b.data(), b.size()));
+}
+
+template <auto compare> void compare_string_starts(vorn_execute_data* frame, vval* return_value) {
+    std::string_view a, b;
+    int64_t length;
+    if (!read_args(frame, a, b, length)) return;
+    if (length < 0) {
+        vorn_error(E_WARNING, "Length must be greater than or equal to 0");
+        return return_value->set_false();
+    }
+    return_value->set_long(compare(a.data(), a.size(), b.data(), b.size(), static_cast<size_t>(length)));
+}
+
+// ---- each ----
+
+// array|false each(array|object &$arr): the element at the internal position, which moves on
+void fn_each(vorn_execute_data* frame, vval* return_value) {
+    vval* value;
+    if (!read_args(frame, by_ref(value))) return;
+    if (!std::exchange(executor_globals.each_deprecation_shown, true))
+        vorn_error(E_DEPRECATED, "The each() function is deprecated. This message will be suppressed on further calls");
+    vorn_array* table = nullptr;
+    if (value->is_array()) {
+        vval_separate(value);
+        table = value->arr;
+    } else if (value->is_object() && value->obj->handlers->get_properties) {
+        table = value->obj->handlers->get_properties(value);
+    }
+    if (!table) return vorn_error(E_WARNING, "Variable passed to each() is not an array or object");
+
+    vorn_hash_position* position = &table->internal_pointer;
+    vval* element;
+    while ((element = vorn_hash_get_current_data_ex(table, position)) && vval_follow(element)->is_undef())
+        vorn_hash_move_forward_ex(table, position);
+    if (!element) return return_value->set_false();
+
+    vval copy, key;
+    vval_copy_deref(&copy, vval_follow(element));
+    vval_hold(&copy);
+    vorn_hash_get_current_key_vval_ex(table, &key, position);
+    vval_hold(&key);
+    array_init(return_value);
+    vorn_hash_index_add_new(return_value->arr, 1, &copy);
+    vorn_hash_add_new(return_value->arr, vorn_known(VORN_STR_VALUE), &copy);
+    vorn_hash_index_add_new(return_value->arr, 0, &key);
+    vorn_hash_add_new(return_value->arr, vorn_known(VORN_STR_KEY), &key);
+    vorn_hash_move_forward_ex(table, position);
+}
+
+// ---- constants ----
+
+constexpr int USER_MODULE = 0x7fffff; // module number of constants that scripts define
+
+constexpr const char not_constant[] = "Constants may only evaluate to scalar values, arrays or resources";
+
+// Why an array can't be a constant, or null. Script code can't run meanwhile, so that the marks are gone after it.
+const char* why_not_constant(vorn_array* array) {
+    if (array->is_immutable()) return nullptr;
+    if (array->gc.has(GC_FLAG_PROTECTED)) return "Constants cannot be recursive arrays";
+    if (vorn_stack_is_short()) return "Constants cannot be nested that deep";
+    array->gc.type_word |= GC_FLAG_PROTECTED;
+    const char* reason = nullptr;
+    for (vorn_hash_bucket& element : vorn_each(array)) {
+        vval* value = vval_deref(vval_follow(&element.val));
+        if (value->is_array()) reason = why_not_constant(value->arr);
+        else if (value->is_object()) reason = not_constant;
+        if (reason) break;
+    }
+    array->gc.type_word &= ~GC_FLAG_PROTECTED;
+    return reason;
+}
+
+// A copy that shares no array and no reference with the original.
+void copy_constant(vval* to, vval* from) {
+    from = vval_deref(vval_follow(from));
+    if (!from->is_array() || from->arr->is_immutable()) return vval_copy(to, from);
+    vorn_array* copy = vorn_new_array(vorn_hash_num_elements(from->arr));
+    for (vorn_hash_bucket& element : vorn_each(from->arr)) {
+        if (vval_follow(&element.val)->is_undef()) continue;
+        vval value;
+        copy_constant(&value, &element.val);
+        if (element.key) vorn_hash_add_new(copy, element.key, &value);
+        else vorn_hash_index_add_new(copy, element.h, &value);
+    }
+    to->set_new_array(copy);
+}
+
+// The value that a constant gets; false with a warning when it can't be one.
+bool constant_value(vval* value, vval* result) {
+    const char* reason = not_constant;
+    if (value->is_object()) {
+        const vorn_object_handlers* handlers = value->obj->handlers;
+        vval holder{}, answer{};
+        if (handlers->get_value) vval_move(&answer, handlers->get_value(value, &holder));
+        else if (handlers->cast_object && handlers->cast_object(value, &answer, VVAL_STRING) != SUCCESS)
+            answer.set_undef();
+        if (!answer.is_undef() && !answer.is_object()) {
+            bool done = constant_value(&answer, result);
+            vval_release(&answer);
+            return done;
+        }
+        vval_release(&answer);
+    } else if (value->tag >= VVAL_NULL && value->tag <= VVAL_RESOURCE) {
+        reason = value->is_array() ? why_not_constant(value->arr) : nullptr;
+        if (!reason) copy_constant(result, value);
+    }
+    if (reason && !executor_globals.exception) vorn_error(E_WARNING, "%s", reason);
+    return !reason;
+}
+
+// bool define(string $name, mixed $value [, bool $case_insensitive])
+void fn_define(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* name;
+    vval* value;
+    bool case_insensitive = false;
+    if (!read_args(frame, name, value, OPTIONAL, case_insensitive)) return;
+    return_value->set_false();
+    if (vorn_view(name).find("::") != std::string_view::npos)
+        return vorn_error(E_WARNING, "Class constants cannot be defined or redefined");
+    vorn_constant constant;
+    if (!constant_value(vval_deref(value), &constant.value)) return;
+    if (case_insensitive) vorn_error(E_DEPRECATED, "define(): Declaration of case-insensitive constants is deprecated");
+    constant.name = vorn_string_copy(name);
+    constant.set_flags(case_insensitive ? 0 : uint32_t{VORN_CONST_CASE_SENSITIVE}, USER_MODULE);
+    return_value->set_bool(vorn_register_constant(&constant) == SUCCESS);
+}
+
+void fn_defined(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* name;
+    if (!read_args(frame, name)) return;
+    return_value->set_bool(vorn_get_constant_ex(name, vorn_get_executed_scope(),
+                                                CLASS_FETCH_SILENT | VORN_GET_CONSTANT_NO_DEPRECATION_CHECK));
+}
+
+const char* module_name(int number) {
+    for (vorn_hash_bucket& element : vorn_each(&module_registry)) {
+        auto* module = static_cast<vorn_module_entry*>(element.val.ptr);
+        if (module->module_number == number) return module->name;
+    }
+    return nullptr;
+}
+
+// array get_defined_constants([bool $categorize])
+void fn_get_defined_constants(vorn_execute_data* frame, vval* return_value) {
+    bool categorize = false;
+    if (!read_args(frame, OPTIONAL, categorize)) return;
+    array_init(return_value);
+    // The categories that are there already, by module number.
+    vorn_array* categories = categorize ? vorn_new_array() : nullptr;
+    for (vorn_hash_bucket& element : vorn_each(executor_globals.constant_table)) {
+        auto* constant = static_cast<vorn_constant*>(element.val.ptr);
+        if (!constant->name) continue;
+        vorn_array* target = return_value->arr;
+        if (categorize) {
+            auto number = static_cast<uint64_t>(constant->module_number());
+            target = vorn_hash_index_find_ptr<vorn_array>(categories, number);
+            if (!target) {
+                const char* name = number == USER_MODULE ? "user" : module_name(constant->module_number());
+                if (!name) continue;
+                target = vorn_new_array();
+                vval category = made(&vval::set_new_array, target), entry = made(&vval::set_ptr, target);
+                vorn_hash_str_update(return_value->arr, name, &category);
+                vorn_hash_index_add_new(categories, number, &entry);
+            }
+        }
+        vval copy;
+        vval_copy_to_request(&copy, &constant->value);
+        vorn_hash_update(target, constant->name, &copy);
+    }
+    if (categories) vorn_array_destroy(categories);
+}
+
+// ---- functions and variables ----
+
+bool is_disabled(const vorn_function* function) {
+    return function->type == VORN_INTERNAL_FUNCTION && function->internal.handler == vif_display_disabled_function;
+}
+
+void fn_function_exists(vorn_execute_data* frame, vval* return_value) {
+    std::string_view name;
+    if (!read_args(frame, name)) return;
+    if (name.starts_with('\\')) name.remove_prefix(1);
+    auto* function = static_cast<vorn_function*>(
+        vorn_hash_find_ptr_lowercase(executor_globals.function_table, name.data(), name.size()));
+    return_value->set_bool(function && !is_disabled(function));
+}
+
+// array get_defined_functions([bool $exclude_disabled])
+void fn_get_defined_functions(vorn_execute_data* frame, vval* return_value) {
+    bool exclude_disabled = false;
+    if (!read_args(frame, OPTIONAL, exclude_disabled)) return;
+    vval internal, user;
+    array_init(&internal);
+    array_init(&user);
+    for (vorn_hash_bucket& element : vorn_each(executor_globals.function_table)) {
+        const vorn_function* function = element.val.func;
+        if (!element.key || !element.key->bytes[0]) continue;
+        if (function->type == VORN_USER_FUNCTION) add_next_index_str(&user, vorn_string_copy(element.key));
+        else if (function->type == VORN_INTERNAL_FUNCTION && !(exclude_disabled && is_disabled(function)))
+            add_next_index_str(&internal, vorn_string_copy(element.key));
+    }
+    array_init(return_value);
+    add_assoc_vval(return_value, "internal", &internal);
+    add_assoc_vval(return_value, "user", &user);
+}
+
+void fn_get_defined_vars(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame) || vorn_forbid_dynamic_call("get_defined_vars()") != SUCCESS) return;
+    if (vorn_array* variables = vorn_rebuild_symbol_table()) return_value->set_array(vorn_array_dup(variables));
+}
+
+void fn_get_included_files(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    array_init(return_value);
+    for (vorn_hash_bucket& element : vorn_each(&executor_globals.included_files))
+        if (element.key) add_next_index_str(return_value, vorn_string_copy(element.key));
+}
+
+// ---- resources ----
+
+void fn_get_resource_type(vorn_execute_data* frame, vval* return_value) {
+    vorn_resource* resource;
+    if (!read_args(frame, resource)) return;
+    const char* type = vorn_rsrc_list_get_rsrc_type(resource);
+    return_value->set_new_string(vorn_string_init(std::string_view(type ? type : "Unknown")));
+}
+
+// array|false get_resources([string $type])
+void fn_get_resources(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* type = nullptr;
+    if (!read_args(frame, OPTIONAL, type)) return;
+    bool closed = type && vorn_string_equals(type, "Unknown");
+    int wanted = type && !closed ? vorn_fetch_list_dtor_id(type->bytes) : 0;
+    if (type && !closed && wanted <= 0) {
+        vorn_error(E_WARNING, "get_resources():  Unknown resource type '%s'", type->bytes);
+        return return_value->set_false();
+    }
+    array_init(return_value);
+    for (vorn_hash_bucket& element : vorn_each(&executor_globals.resource_list)) {
+        if (element.key || (closed && element.val.res->type > 0) || (wanted && element.val.res->type != wanted))
+            continue;
+        vval copy;
+        vval_copy(&copy, &element.val);
+        vorn_hash_index_add_new(return_value->arr, element.h, &copy);
+    }
+}
+
+// ---- modules ----
+
+// array get_loaded_extensions([bool $engine_extensions])
+void fn_get_loaded_extensions(vorn_execute_data* frame, vval* return_value) {
+    bool of_engine = false;
+    if (!read_args(frame, OPTIONAL, of_engine)) return;
+    array_init(return_value);
+    if (of_engine) {
+        vorn_llist_position position;
+        for (void* entry = vorn_llist_get_first_ex(&vorn_extensions, &position); entry;
+             entry = vorn_llist_get_next_ex(&vorn_extensions, &position))
+            add_next_index_string(return_value, static_cast<vorn_extension*>(entry)->name);
+    } else {
+        for (vorn_hash_bucket& element : vorn_each(&module_registry))
+            add_next_index_string(return_value, static_cast<vorn_module_entry*>(element.val.ptr)->name);
+    }
+}
+
+vorn_module_entry* find_module(std::string_view name) {
+    return static_cast<vorn_module_entry*>(vorn_hash_find_ptr_lowercase(&module_registry, name.data(), name.size()));
+}
+
+void fn_extension_loaded(vorn_execute_data* frame, vval* return_value) {
+    std::string_view name;
+    if (read_args(frame, name)) return_value->set_bool(find_module(name));
+}
+
+// array|false get_extension_funcs(string $extension)
+void fn_get_extension_funcs(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* name;
+    if (!read_args(frame, name)) return;
+    const vorn_module_entry* module = find_module(vorn_string_equals_ci(name, "vorn") ? "core" : vorn_view(name));
+    return_value->set_false();
+    if (!module) return;
+    if (module->functions) array_init(return_value);
+    for (vorn_hash_bucket& element : vorn_each(executor_globals.function_table)) {
+        const vorn_function* function = element.val.func;
+        if (function->type != VORN_INTERNAL_FUNCTION || function->internal.module != module) continue;
+        if (!return_value->is_array()) array_init(return_value);
+        add_next_index_str(return_value, vorn_string_copy(element.key));
+    }
+}
+
+void fn_vorn_version(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_new_string(vorn_string_init(std::string_view(VORN_VERSION)));
+}
+
+// ---- memory ----
+
+void fn_gc_collect_cycles(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_long(gc_collect_cycles());
+}
+void fn_gc_enabled(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_bool(gc_enabled());
+}
+void switch_gc(vorn_execute_data* frame, const char* value) {
+    if (!read_args(frame)) return;
+    vorn_string* directive = vorn_string_init("vorn.enable_gc");
+    vorn_alter_ini_entry_chars(directive, value, 1, INI_USER, VORN_INI_STAGE_RUNTIME);
+    vorn_string_release(directive);
+}
+void fn_gc_enable(vorn_execute_data* frame, vval*) { switch_gc(frame, "1"); }
+void fn_gc_disable(vorn_execute_data* frame, vval*) { switch_gc(frame, "0"); }
+void fn_gc_mem_caches(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_long(static_cast<int64_t>(vorn_mm_gc(vorn_mm_get_heap())));
+}
+void fn_gc_status(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    vorn_gc_status status;
+    vorn_gc_get_status(&status);
+    array_init(return_value);
+    add_assoc_long(return_value, "runs", status.runs);
+    add_assoc_long(return_value, "collected", status.collected);
+    add_assoc_long(return_value, "threshold", status.threshold);
+    add_assoc_long(return_value, "roots", status.roots);
+}
+
+// ---- the module ----
+
+constexpr auto nothing = args(0);
+constexpr auto argument_number = args(1, arg("arg_num"));
+constexpr auto lambda = args(2, arg("args"), arg("code"));
+constexpr auto string = args(1, arg("str"));
+constexpr auto two_strings = args(2, arg("str1"), arg("str2"));
+constexpr auto string_starts = args(3, arg("str1"), arg("str2"), arg("len"));
+constexpr auto array = args(1, arg("arr").ref());
+constexpr auto error_level = args(0, arg("new_error_level"));
+constexpr auto error_message = args(1, arg("message"), arg("error_type"));
+constexpr auto error_handler = args(1, arg("error_handler"), arg("error_types"));
+constexpr auto exception_handler = args(1, arg("exception_handler"));
+constexpr auto new_constant = args(2, arg("constant_name"), arg("value"), arg("case_insensitive"));
+constexpr auto constant_name = args(1, arg("constant_name"));
+constexpr auto by_category = args(0, arg("categorize"));
+constexpr auto optional_object = args(0, arg("object"));
+constexpr auto object_and_method = args(2, arg("object"), arg("method"));
+constexpr auto class_and_property = args(2, arg("object_or_class"), arg("property_name"));
+constexpr auto class_name = args(1, arg("classname"), arg("autoload"));
+constexpr auto trait_name = args(1, arg("traitname"), arg("autoload"));
+constexpr auto new_alias = args(2, arg("user_class_name"), arg("alias_name"), arg("autoload"));
+constexpr auto object_and_class = args(2, arg("object"), arg("class_name"), arg("allow_string"));
+constexpr auto named_class = args(1, arg("class_name"));
+constexpr auto one_object = args(1, arg("obj"));
+constexpr auto one_class = args(1, arg("class"));
+constexpr auto function_name = args(1, arg("function_name"));
+constexpr auto without_disabled = args(0, arg("exclude_disabled"));
+constexpr auto one_resource = args(1, arg("res"));
+constexpr auto resource_type = args(0, arg("type"));
+constexpr auto of_engine = args(0, arg("vorn_extensions"));
+constexpr auto extension_name = args(1, arg("extension_name"));
+constexpr auto trace_options = args(0, arg("options"), arg("limit"));
+
+const vorn_function_entry functions[] = {
+    function("func_num_args", fn_func_num_args, nothing),
+    function("func_get_arg", fn_func_get_arg, argument_number),
+    function("func_get_args", fn_func_get_args, nothing),
+    function("create_function", fn_create_function, lambda, VORN_FN_DEPRECATED),
+    function("strlen", fn_strlen, string),
+    function("strcmp", compare_strings<vorn_binary_strcmp>, two_strings),
+    function("strncmp", compare_string_starts<vorn_binary_strncmp>, string_starts),
+    function("strcasecmp", compare_strings<vorn_binary_strcasecmp>, two_strings),
+    function("strncasecmp", compare_string_starts<vorn_binary_strncasecmp>, string_starts),
+    function("each", fn_each, array),
+    function("error_reporting", fn_error_reporting, error_level),
+    function("trigger_error", fn_trigger_error, error_message),
+    function("user_error", fn_trigger_error, error_message),
+    function("set_error_handler", fn_set_error_handler, error_handler),
+    function("restore_error_handler", fn_restore_error_handler, nothing),
+    function("set_exception_handler", fn_set_exception_handler, exception_handler),
+    function("restore_exception_handler", fn_restore_exception_handler, nothing),
+    function("define", fn_define, new_constant),
+    function("defined", fn_defined, constant_name),
+    function("get_defined_constants", fn_get_defined_constants, by_category),
+    function("get_class", fn_get_class, optional_object),
+    function("get_called_class", fn_get_called_class, nothing),
+    function("get_parent_class", fn_get_parent_class, optional_object),
+    function("method_exists", fn_method_exists, object_and_method),
+    function("property_exists", fn_property_exists, class_and_property),
+    function("class_exists", fn_class_exists, class_name),
+    function("interface_exists", fn_interface_exists, class_name),
+    function("trait_exists", fn_trait_exists, trait_name),
+    function("class_alias", fn_class_alias, new_alias),
+    function("is_a", fn_is_a, object_and_class),
+    function("is_subclass_of", fn_is_subclass_of, object_and_class),
+    function("get_class_vars", fn_get_class_vars, named_class),
+    function("get_object_vars", fn_get_object_vars, one_object),
+    function("get_class_methods", fn_get_class_methods, one_class),
+    function("get_declared_classes", fn_get_declared_classes, nothing),
+    function("get_declared_traits", fn_get_declared_traits, nothing),
+    function("get_declared_interfaces", fn_get_declared_interfaces, nothing),
+    function("function_exists", fn_function_exists, function_name),
+    function("get_defined_functions", fn_get_defined_functions, without_disabled),
+    function("get_defined_vars", fn_get_defined_vars, nothing),
+    function("get_included_files", fn_get_included_files, nothing),
+    function("get_required_files", fn_get_included_files, nothing),
+    function("get_resource_type", fn_get_resource_type, one_resource),
+    function("get_resources", fn_get_resources, resource_type),
+    function("get_loaded_extensions", fn_get_loaded_extensions, of_engine),
+    function("extension_loaded", fn_extension_loaded, extension_name),
+    function("get_extension_funcs", fn_get_extension_funcs, extension_name),
+    function("vorn_version", fn_vorn_version, nothing),
+    function("debug_backtrace", fn_debug_backtrace, trace_options),
+    function("debug_print_backtrace", fn_debug_print_backtrace, trace_options),
+    function("gc_collect_cycles", fn_gc_collect_cycles, nothing),
+    function("gc_enabled", fn_gc_enabled, nothing),
+    function("gc_enable", fn_gc_enable, nothing),
+    function("gc_disable", fn_gc_disable, nothing),
+    function("gc_mem_caches", fn_gc_mem_caches, nothing),
+    function("gc_status", fn_gc_status, nothing),
+    function_table_end,
+};
+
+int start(int, int) {
+    vorn_standard_class_def = vorn_register_class("stdClass", nullptr);
+    vorn_register_default_classes();
+    return SUCCESS;
+}
+
+} // namespace
+
+vorn_module_entry vorn_builtin_module = {
+    .size = sizeof(vorn_module_entry),
+    .api_number = VORN_MODULE_API_NO,
+    .name = "Core",
+    .functions = functions,
+    .module_startup = start,
+    .version = VORN_VERSION,
+    .type = MODULE_PERSISTENT,
+    .build_id = VORN_BUILD_ID,
+};
+
+// Before all other modules: they belong to the number behind it.
+int vorn_startup_builtin_functions() {
+    executor_globals.current_module = vorn_register_module_ex(&vorn_builtin_module);
+    return executor_globals.current_module ? SUCCESS : FAILURE;
+}
