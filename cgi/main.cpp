@@ -16,7 +16,6 @@ STAND_IN void virtual_cwd_startup() {}
 STAND_IN void virtual_cwd_activate() {}
 STAND_IN void virtual_cwd_deactivate() {}
 STAND_IN void virtual_cwd_shutdown() {}
-STAND_IN int vorn_startup_builtin_functions() { return 0; }
 
 namespace {
 

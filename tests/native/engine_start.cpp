@@ -8,6 +8,7 @@
 #include "vorn_gc.h"
 #include "vorn_globals.h"
 #include "vorn_list.h"
+#include "vorn_modules.h"
 
 std::string engine_last_error;
 std::string engine_output;
@@ -52,6 +53,8 @@ void engine_start() {
     vorn_startup(&hooks);
     vorn_register_standard_ini_entries();
     executor_globals.precision = 14; // the host's directive
+    vorn_startup_modules();
+    vorn_collect_module_handlers();
     vorn_interned_strings_switch_storage(true);
     vorn_interned_strings_activate();
     vorn_activate();
@@ -70,32 +73,10 @@ void engine_stop() {
 // Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
 extern "C" {
 
-__attribute__((weak)) void (*vorn_throw_exception_hook)(vval*);
-__attribute__((weak)) int (*gc_collect_cycles)();
-__attribute__((weak)) vorn_class_entry* vorn_ce_error;
-__attribute__((weak)) vorn_class_entry* vorn_ce_type_error;
-__attribute__((weak)) vorn_class_entry* vorn_ce_argument_count_error;
-
-__attribute__((weak)) bool vorn_is_callable_ex(vval* callable, vorn_object*, uint32_t, vorn_string**,
-                                               vorn_fcall_info_cache* cache, char** error) {
-    *error = nullptr;
-    cache->function_handler = vorn_hash_find_ptr<vorn_function>(executor_globals.function_table, callable->str);
-    return cache->function_handler;
-}
-
 #define STAND_IN(name)                                                                                                 \
     __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
     long stand_in_##name() { return 0; }
-STAND_IN(gc_enable)
-STAND_IN(gc_possible_root)
-STAND_IN(gc_protect)
-STAND_IN(gc_remove_from_buffer)
-STAND_IN(gc_request_reset)
 STAND_IN(virtual_cwd_deactivate)
 STAND_IN(virtual_cwd_shutdown)
 STAND_IN(virtual_cwd_startup)
-STAND_IN(vorn_objects_store_destroy)
-STAND_IN(vorn_objects_store_free_object_storage)
-STAND_IN(vorn_objects_store_init)
-STAND_IN(vorn_startup_builtin_functions)
 }

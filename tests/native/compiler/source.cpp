@@ -7,17 +7,6 @@
 #include "vorn_globals.h"
 
 // Stand-ins for what isn't there yet.
-extern "C" __attribute__((weak)) int object_init_ex(vval* cell, vorn_class_entry* ce) {
-    static struct {
-        vorn_object head;
-        vval slots[7];
-    } exception;
-    exception.head = {{100, VVAL_OBJECT}, 0, ce, nullptr, nullptr};
-    for (vval& slot : exception.slots) slot.set_null();
-    throwable_set_long(&exception.head, THROWABLE_LINE, compiler_globals.vorn_lineno);
-    cell->set_object(&exception.head);
-    return SUCCESS;
-}
 __attribute__((weak)) uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t added) { return flags | added; }
 __attribute__((weak)) uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t added) { return flags | added; }
 __attribute__((weak)) void vorn_gen_top_statement(vorn_ast*) {}

@@ -5,6 +5,7 @@
 
 #include "Vorn/vm/frame.h"
 #include "tests/native/engine.h"
+#include "throwable.h"
 #include "vorn_api.h"
 
 struct native_call {
@@ -13,6 +14,7 @@ struct native_call {
     vorn_op call_instruction{};
     vorn_execute_data caller_frame{};
     vval result;
+    std::string thrown; // class of the exception that the last call ended with; its message is engine_last_error
 
     explicit native_call(vorn_native_handler handler, bool strict = false, vorn_class_entry* scope = nullptr) {
         function.internal.type = VORN_INTERNAL_FUNCTION;
@@ -45,7 +47,20 @@ struct native_call {
         executor_globals.current_execute_data = &caller_frame;
         for (uint32_t n = 1; n <= count; ++n) vval_release(frame->arg(n));
         vm_pop_frame(frame);
+        take_exception();
         executor_globals.current_execute_data = outer;
         return &result;
+    }
+
+private:
+    void take_exception() {
+        thrown.clear();
+        vorn_object* exception = executor_globals.exception;
+        if (!exception) return;
+        thrown = vorn_view(exception->ce->name);
+        vorn_string* message = throwable_string(exception, THROWABLE_MESSAGE);
+        engine_last_error = vorn_view(message);
+        vorn_string_release(message);
+        vorn_clear_exception();
     }
 };

@@ -11,7 +11,12 @@ namespace {
 std::string tell(int64_t n) { return std::to_string(n); }
 std::string tell(double d) { return show(&static_cast<const vval&>(test_value(d))); }
 std::string tell(bool b) { return b ? "true" : "false"; }
-std::string tell(std::string_view text) { return text.data() ? "'" + std::string(text) + "'" : "nothing"; }
+std::string tell(std::string_view text) {
+    if (!text.data()) return "nothing";
+    std::string shown(text);
+    if (size_t nul = shown.find('\0'); nul != shown.npos) shown.replace(nul, 1, "\\0");
+    return "'" + shown + "'";
+}
 std::string tell(vorn_string* text) { return text ? tell(vorn_view(text)) : "nothing"; }
 std::string tell(vval* value) { return value ? show(value) : "nothing"; }
 std::string tell(vorn_array* array) { return array ? std::to_string(array->count) + " elements" : "nothing"; }
@@ -82,7 +87,8 @@ const parameter_kind* kind;
 struct parameter_case {
     const char* letters;
     test_value argument;
-    const char* weak; // what arrives, or what "expects parameter 1 to be …" goes on with
+    const char* weak;             // what arrives, or what "expects parameter 1 to be …" goes on with
+    const char* strict = nullptr; // the same for code with strict types; null: no difference
     const char* notice = "";
 };
 
@@ -90,46 +96,46 @@ TEST(Parameters, TakeOrRefuseEachKindOfValue) {
     const std::string_view nul_text("a\0b", 3);
     const parameter_case cases[] = {
         {"l", 5, "5"},
-        {"l", -1.9, "-1"},
+        {"l", -1.9, "-1", "int, float given"},
         {"l", 1e20, "int, float given"},
         {"l", NAN, "int, float given"},
-        {"l", "12", "12"},
-        {"l", "1e3", "1000"},
-        {"l", "12abc", "12", "A non well formed numeric value encountered"},
+        {"l", "12", "12", "int, string given"},
+        {"l", "1e3", "1000", "int, string given"},
+        {"l", "12abc", "12", "int, string given", "A non well formed numeric value encountered"},
         {"l", "abc", "int, string given"},
-        {"l", {}, "0"},
-        {"l", true, "1"},
+        {"l", {}, "0", "int, null given"},
+        {"l", true, "1", "int, bool given"},
         {"l", test_list({}), "int, array given"},
         {"l!", {}, "nothing"},
-        {"l!", "7", "7"},
+        {"l!", "7", "7", "int, string given"},
         {"l!", "x", "int, string given"},
-        {"L", 1e20, "9223372036854775807"},
-        {"L", "-1e30", "-9223372036854775808"},
-        {"L", INFINITY, "0"},
+        {"L", 1e20, "9223372036854775807", "int, float given"},
+        {"L", "-1e30", "-9223372036854775808", "int, string given"},
+        {"L", INFINITY, "0", "int, float given"},
         {"L", NAN, "int, float given"},
         {"L", 3, "3"},
         {"d", 2, "2.0"},
         {"d", 2.5, "2.5"},
-        {"d", "2.5x", "2.5", "A non well formed numeric value encountered"},
-        {"d", "7", "7.0"},
-        {"d", {}, "0.0"},
+        {"d", "2.5x", "2.5", "float, string given", "A non well formed numeric value encountered"},
+        {"d", "7", "7.0", "float, string given"},
+        {"d", {}, "0.0", "float, null given"},
         {"d", "x", "float, string given"},
         {"d!", {}, "nothing"},
-        {"b", "0", "false"},
-        {"b", 0.5, "true"},
-        {"b", {}, "false"},
+        {"b", "0", "false", "bool, string given"},
+        {"b", 0.5, "true", "bool, float given"},
+        {"b", {}, "false", "bool, null given"},
         {"b", test_list({}), "bool, array given"},
         {"b!", {}, "nothing"},
         {"b!", false, "false"},
-        {"s", 12, "'12'"},
-        {"s", {}, "''"},
-        {"s", nul_text, "'a\0b'"},
+        {"s", 12, "'12'", "string, int given"},
+        {"s", {}, "''", "string, null given"},
+        {"s", nul_text, "'a\\0b'"},
         {"s", test_list({1}), "string, array given"},
         {"s!", {}, "nothing"},
-        {"S", 1.5, "'1.5'"},
+        {"S", 1.5, "'1.5'", "string, float given"},
         {"S", "text", "'text'"},
         {"p", "file", "'file'"},
-        {"p", 3, "'3'"},
+        {"p", 3, "'3'", "a valid path, int given"},
         {"p", nul_text, "a valid path, string given"},
         {"p", test_list({1}), "a valid path, array given"},
         {"P!", {}, "nothing"},
@@ -153,9 +159,11 @@ TEST(Parameters, TakeOrRefuseEachKindOfValue) {
         kind = std::find_if(kinds, std::end(kinds), [&](auto& k) { return std::string_view(k.letters) == c.letters; });
         vorn_native_handler lettered = [](vorn_execute_data* frame, vval*) { kind->read(frame, kind->letters); };
         for (vorn_native_handler handler : {lettered, kind->typed}) {
-            for (bool by_reference : {false, true}) {
+            for (int variant = 0; variant < 4; ++variant) {
+                bool by_reference = variant & 1, strict = variant & 2;
                 SCOPED_TRACE(std::string(c.letters) + " from " + show(&c.argument) +
-                             (handler == lettered ? "" : ", typed") + (by_reference ? ", by reference" : ""));
+                             (handler == lettered ? "" : ", typed") + (by_reference ? ", by reference" : "") +
+                             (strict ? ", strict" : ""));
                 vval argument;
                 vval_copy(&argument, &c.argument);
                 if (by_reference) {
@@ -165,13 +173,15 @@ TEST(Parameters, TakeOrRefuseEachKindOfValue) {
                     argument.set_reference(reference);
                 }
                 outcome.clear();
-                native_call call(handler);
+                native_call call(handler, strict);
                 call({argument});
+                const char* expected = strict && c.strict ? c.strict : c.weak;
                 if (outcome.empty()) {
-                    EXPECT_EQ(engine_last_error, std::string("foo() expects parameter 1 to be ") + c.weak);
+                    EXPECT_EQ(engine_last_error, std::string("foo() expects parameter 1 to be ") + expected);
+                    EXPECT_EQ(call.thrown, strict ? "TypeError" : "");
                 } else {
-                    EXPECT_STREQ(outcome.c_str(), c.weak);
-                    EXPECT_EQ(engine_last_error, c.notice);
+                    EXPECT_EQ(outcome, expected);
+                    EXPECT_EQ(engine_last_error, strict ? "" : c.notice);
                 }
             }
         }
@@ -185,9 +195,8 @@ template <class... To> void counted(vorn_execute_data* frame, vval* result) {
     result->set_bool(std::apply([&](auto&... parameter) { return read_args(frame, parameter...); }, to));
 }
 void optional(vorn_execute_data* frame, vval* result) {
-    std::string_view text;
-    int64_t number = 42;
-    if (read_args(frame, text, OPTIONAL, number)) result->set_long(number);
+    int64_t first, number = 42;
+    if (read_args(frame, first, OPTIONAL, number)) result->set_long(number);
 }
 void only_optional(vorn_execute_data* frame, vval* result) {
     int64_t number = 42;
@@ -215,9 +224,9 @@ TEST(Parameters, CountArguments) {
         {"l", counted<int64_t>, 0, "exactly 1 parameter, 0 given"},
         {"ll", counted<int64_t, int64_t>, 1, "exactly 2 parameters, 1 given"},
         {"ll", counted<int64_t, int64_t>, 3, "exactly 2 parameters, 3 given"},
-        {"s|l", optional, 0, "at least 1 parameter, 0 given"},
-        {"s|l", optional, 3, "at most 2 parameters, 3 given"},
-        {"s|l", optional, 1, ""},
+        {"l|l", optional, 0, "at least 1 parameter, 0 given"},
+        {"l|l", optional, 3, "at most 2 parameters, 3 given"},
+        {"l|l", optional, 1, ""},
         {"|l", only_optional, 0, ""},
         {"|l", only_optional, 2, "at most 1 parameter, 2 given"},
         {"l*l", rest, 1, "at least 2 parameters, 1 given"},
@@ -233,9 +242,11 @@ TEST(Parameters, CountArguments) {
     };
     for (const auto& c : cases) {
         letters = c.letters;
-        for (vorn_native_handler handler : {lettered, c.handler}) {
+        for (int variant = 0; variant < 4; ++variant) {
+            vorn_native_handler handler = variant & 1 ? lettered : c.handler;
+            bool strict = variant & 2;
             SCOPED_TRACE(std::string(c.letters) + " given " + std::to_string(c.given));
-            native_call call(handler);
+            native_call call(handler, strict);
             test_value n(3);
             switch (c.given) {
             case 0: call({}); break;
@@ -246,14 +257,15 @@ TEST(Parameters, CountArguments) {
             }
             std::string expected = *c.message ? std::string("foo() expects ") + c.message : "";
             EXPECT_EQ(engine_last_error, expected);
+            EXPECT_EQ(call.thrown, strict && *c.message ? "ArgumentCountError" : "");
         }
     }
 }
 
 TEST(Parameters, LeaveWhatIsNotGivenAlone) {
     native_call call(optional);
-    EXPECT_EQ(call({test_value("a")})->num, 42);
-    EXPECT_EQ(call({test_value("a"), test_value(7)})->num, 7);
+    EXPECT_EQ(call({test_value(1)})->num, 42);
+    EXPECT_EQ(call({test_value(1), test_value(7)})->num, 7);
 }
 
 TEST(Parameters, TakeTheRestBetweenOthers) {
