@@ -387,7 +387,7 @@ void look_again(collection* c) {
         gc_state.buffer[i] = mark_entry(record, POSSIBLE_ROOT);
         paint(record, PURPLE);
     }
-    bool none;
+    bool none = false;
     c->destructors_are_over = true;
     c->mark_roots();
     c->scan_roots();

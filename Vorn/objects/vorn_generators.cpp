@@ -66,9 +66,19 @@ vorn_generator* stop_delegating(vorn_generator* generator) {
     if (parent && parent->node.child == generator) parent->node.child = nullptr;
     return parent;
 }
+// A generator ends, and with it those that only it kept waiting: the innermost first.
 void leave_tree(vorn_generator* generator) {
-    release(stop_delegating(generator));
     release(replace_root(generator, nullptr));
+    vorn_generator* at = generator;
+    while (at->node.parent && at->node.parent->std.gc.refcount == 1) {
+        at->node.parent->node.child = at;
+        at = at->node.parent;
+    }
+    if (at == generator) return release(stop_delegating(generator));
+    while (at != generator) {
+        at = at->node.child;
+        release(stop_delegating(at));
+    }
 }
 
 // The return value of one that has ended becomes that of the `yield from` that waited for it. Gives the old value.

@@ -86,7 +86,8 @@ void run_native(Frame* frame, vval* retval) {
     frame->prev_execute_data = caller;
     executor_globals.current_execute_data = frame;
     vorn_function* function = frame->func;
-    if (function->type == VORN_INTERNAL_FUNCTION) {
+    bool is_native = function->type == VORN_INTERNAL_FUNCTION; // closures and trampolines end with their call
+    if (is_native) {
         if (vorn_execute_internal) vorn_execute_internal(frame, retval);
         else function->internal.handler(frame, retval);
     } else if (vorn_object* object = frame->this_object()) {
@@ -96,11 +97,10 @@ void run_native(Frame* frame, vval* retval) {
     }
     executor_globals.current_execute_data = caller;
     release_args(frame);
-    if (function->type != VORN_INTERNAL_FUNCTION) {
+    if (!is_native) {
         if (function->type == VORN_OVERLOADED_FUNCTION_TEMPORARY) vorn_string_release(function->common.name);
         _efree(function);
     }
-    if (frame->has(FRAME_CLOSURE)) vorn_release(&closure_of(function)->gc);
     if (executor_globals.exception) {
         vval_release(retval);
         retval->set_undef();
