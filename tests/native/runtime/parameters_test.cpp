@@ -3,8 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/native/base/values.h"
+#include "tests/native/objects/class_builder.h"
 #include "tests/native/runtime/native_call.h"
+#include "vorn_list.h"
 
 namespace {
 
@@ -274,6 +275,165 @@ TEST(Parameters, TakeTheRestBetweenOthers) {
     EXPECT_EQ(call({test_value(1), test_value(2), test_value("x"), test_value(4)})->num, 204);
     call({test_value(1), test_value(2), test_value("x")});
     EXPECT_EQ(engine_last_error, "foo() expects parameter 3 to be int, string given");
+}
+
+// ---- objects, classes, resources ----
+
+struct boat {
+    int length;
+    vorn_object std;
+};
+vorn_object_handlers boat_handlers;
+vorn_class_entry* boat_class() {
+    static vorn_class_entry* ce = [] {
+        test_class made("Boat");
+        boat_handlers = std_object_handlers;
+        boat_handlers.offset = offsetof(boat, std);
+        made.ce->create_object = [](vorn_class_entry* of) {
+            auto* b = static_cast<boat*>(_ecalloc(1, sizeof(boat) + vorn_object_slots_size(of)));
+            b->length = 12;
+            vorn_object_std_init(&b->std, of);
+            object_properties_init(&b->std, of);
+            b->std.handlers = &boat_handlers;
+            return &b->std;
+        };
+        vval entry = ::made(&vval::set_ptr, static_cast<void*>(made.ce));
+        vorn_hash_str_update(executor_globals.class_table, "boat", &entry);
+        return made.ce;
+    }();
+    return ce;
+}
+vval new_boat() {
+    vval object;
+    object_init_ex(&object, boat_class());
+    return object;
+}
+
+// int boat_length(Boat $boat [, int $factor]), and Boat::length([int $factor])
+void boat_length(vorn_execute_data* frame, vval* result) {
+    boat* b;
+    int64_t factor = 1;
+    if (read_method_args(frame, of_class(b, boat_class()), OPTIONAL, factor)) result->set_long(b->length * factor);
+}
+void boat_length_by_letters(vorn_execute_data* frame, vval* result) {
+    vval* object;
+    int64_t factor = 1;
+    vval* self = frame->This.is_object() ? &frame->This : nullptr;
+    if (vorn_parse_method_parameters(frame->num_args(), self, "O|l", &object, boat_class(), &factor) == SUCCESS)
+        result->set_long(vorn_native<boat>(object->obj)->length * factor);
+}
+
+TEST(Parameters, TakeTheObjectOfAMethodOrTheFirstArgument) {
+    for (vorn_native_handler handler : {boat_length, boat_length_by_letters}) {
+        native_call call(handler);
+        EXPECT_EQ(show(call({new_boat(), test_value(2)})), "24");
+        call({test_value(2)});
+        EXPECT_EQ(engine_last_error, "foo() expects parameter 1 to be Boat, int given");
+        call({});
+        EXPECT_EQ(engine_last_error, "foo() expects at least 1 parameter, 0 given");
+
+        native_call method(handler, false, boat_class());
+        vval object = new_boat();
+        EXPECT_EQ(show(method({test_value(3)}, object.obj)), "36");
+        method({test_value("x")}, object.obj);
+        EXPECT_EQ(engine_last_error, "Boat::foo() expects parameter 1 to be int, string given");
+        method({test_value(1), test_value(2)}, object.obj);
+        EXPECT_EQ(engine_last_error, "Boat::foo() expects at most 1 parameter, 2 given");
+        vval_release(&object);
+
+        test_object stranger(test_class("Stranger").ce);
+        EXPECT_EQ(error_of([&] { method({}, stranger.obj); }), "Stranger::foo() must be derived from Boat::foo");
+        compiler_globals.unclean_shutdown = false;
+    }
+}
+
+void class_derived_from(vorn_execute_data* frame, vval* result) {
+    vorn_class_entry *any, *derived = nullptr;
+    if (read_args(frame, any, OPTIONAL, subclass_of(derived, boat_class()))) result->set_true();
+}
+void class_by_letters(vorn_execute_data* frame, vval* result) {
+    vorn_class_entry *any = nullptr, *derived = boat_class();
+    if (vorn_parse_parameters(frame->num_args(), "C|C", &any, &derived) == SUCCESS) result->set_true();
+}
+
+TEST(Parameters, TakeNamesOfClasses) {
+    boat_class();
+    for (vorn_native_handler handler : {class_derived_from, class_by_letters}) {
+        native_call call(handler);
+        EXPECT_EQ(show(call({test_value("boat"), test_value("Boat")})), "true");
+        call({test_value("Ship")});
+        EXPECT_EQ(engine_last_error, "foo() expects parameter 1 to be a valid class name, 'Ship' given");
+        call({test_value("Boat"), test_value("stdClass")});
+        EXPECT_EQ(engine_last_error,
+                  "foo() expects parameter 2 to be a class name derived from Boat, 'stdClass' given");
+    }
+}
+
+void object_and_resource(vorn_execute_data* frame, vval* result) {
+    vorn_object* object;
+    vorn_resource* resource;
+    if (read_args(frame, object, resource)) result->set_true();
+}
+
+TEST(Parameters, TakeObjectsAndResources) {
+    native_call call(object_and_resource);
+    int type = vorn_register_list_destructors_ex([](vorn_resource*) {}, nullptr, "thing", 0);
+    vval resource = made(&vval::set_resource, vorn_register_resource(nullptr, type));
+    vval_hold(&resource);
+    EXPECT_EQ(show(call({new_boat(), resource})), "true");
+    call({new_boat(), new_boat()});
+    EXPECT_EQ(engine_last_error, "foo() expects parameter 2 to be resource, object given");
+    call({resource, test_value(1)});
+    EXPECT_EQ(engine_last_error, "foo() expects parameter 1 to be object, resource given");
+}
+
+// ---- changes ----
+
+void append_to(vorn_execute_data* frame, vval* result) {
+    vorn_array* array;
+    vval* note = nullptr;
+    if (!read_args(frame, writable(array), OPTIONAL, by_ref(note))) return;
+    vval one = made(&vval::set_long, 1);
+    vorn_hash_next_index_insert(array, &one);
+    if (!note) return;
+    vval text = made(&vval::set_new_string, vorn_string_init("changed"));
+    vval_replace(note, &text);
+}
+
+vval reference_to(vval value) {
+    auto* reference = emalloc<vorn_reference>();
+    reference->gc = {2, VVAL_REFERENCE}; // the test keeps one holder
+    vval_move(&reference->val, &value);
+    return made(&vval::set_reference, reference);
+}
+
+TEST(Parameters, ChangeOnlyTheVariableThatWasPassed) {
+    test_value shared = test_list({0});
+    vval_hold(&shared);
+    vval list = reference_to(shared), note = reference_to(test_value(5));
+    native_call call(append_to);
+    call({list, note});
+    EXPECT_EQ(show(&list), "[0=>0, 1=>1]");
+    EXPECT_EQ(show(&note), "'changed'");
+    EXPECT_EQ(show(&shared), "[0=>0]");
+    for (vval* value : {&list, &note, static_cast<vval*>(&shared)}) vval_release(value);
+}
+
+// ---- mistakes in letters ----
+
+TEST(Parameters, LettersAreChecked) {
+    static const char* letters;
+    native_call call([](vorn_execute_data* frame, vval*) {
+        vval* places[4];
+        int count;
+        vorn_parse_parameters(frame->num_args(), letters, &places[0], &count, &places[1]);
+    });
+    for (auto [text, message] : {std::pair{"q", "foo(): bad type specifier while parsing parameters"},
+                                 {"*+", "foo(): only one varargs specifier (* or +) is permitted"}}) {
+        letters = text;
+        EXPECT_EQ(error_of([&] { call({}); }), message);
+        compiler_globals.unclean_shutdown = false;
+    }
 }
 
 } // namespace
