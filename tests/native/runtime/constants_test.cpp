@@ -3,14 +3,15 @@
 #include <gtest/gtest.h>
 
 #include "tests/native/engine.h"
+#include "vorn_compile.h"
 #include "vorn_errors.h"
-#include "vorn_execute.h"
+#include "vorn_globals.h"
 
 namespace {
 
-int64_t look_up(std::string_view name, uint32_t flags = 0) { // −1: absent
+int64_t look_up(std::string_view name, uint32_t flags = 0, vorn_class_entry* scope = nullptr) { // −1: absent
     vorn_string* text = vorn_string_init(name);
-    vval* found = vorn_get_constant_ex(text, nullptr, flags);
+    vval* found = vorn_get_constant_ex(text, scope, flags);
     vorn_string_release(text);
     return found ? found->num : -1;
 }
@@ -104,13 +105,43 @@ TEST_F(Constants, OfClassesNeedAScope) {
                                     "Cannot access static:: when no class scope is active\n");
 }
 
-// What scripts see of another class's constants.
-TEST_F(Constants, AccessFollowsVisibility) {
-    vorn_class_entry a{}, b{};
-    vorn_class_constant constant{{}, nullptr, &a};
-    constant.value.aux = VORN_FN_PUBLIC;
-    EXPECT_TRUE(vorn_verify_const_access(&constant, nullptr));
-    constant.value.aux = VORN_FN_PRIVATE;
-    EXPECT_TRUE(vorn_verify_const_access(&constant, &a));
-    EXPECT_FALSE(vorn_verify_const_access(&constant, &b));
+TEST_F(Constants, OfClasses) {
+    ASSERT_EQ(vorn_eval_string("class Constants_A { const OWN = 1, COPY = self::OWN, LOOP = self::BACK, "
+                               "BACK = self::LOOP; private const HIDDEN = 2; protected const KEPT = 3; }"
+                               "class Constants_B extends Constants_A { const OWN = 4; }",
+                               nullptr, "test"),
+              SUCCESS);
+    auto class_named = [](std::string_view name) {
+        return vorn_hash_str_find_ptr<vorn_class_entry>(executor_globals.class_table, name);
+    };
+    vorn_class_entry *a = class_named("constants_a"), *b = class_named("constants_b");
+    struct {
+        const char* name;
+        vorn_class_entry* scope;
+        int64_t value;
+        const char* error;
+        uint32_t flags = 0;
+    } cases[] = {
+        {"Constants_A::OWN", nullptr, 1, ""},
+        {"\\constants_a::COPY", nullptr, 1, ""},
+        {"Constants_B::COPY", nullptr, 1, ""},
+        {"Self::OWN", b, 4, ""},
+        {"PARENT::OWN", b, 1, ""},
+        {"parent::OWN", a, -1, "Cannot access parent:: when current class scope has no parent\n"},
+        {"Constants_A::own", nullptr, -1, "Undefined class constant 'Constants_A::own'\n"},
+        {"Constants_A::own", nullptr, -1, "", CLASS_FETCH_SILENT},
+        {"Constants_A::HIDDEN", b, -1, "Cannot access private const Constants_A::HIDDEN\n"},
+        {"Constants_A::HIDDEN", b, -1, "", CLASS_FETCH_SILENT},
+        {"Constants_A::HIDDEN", a, 2, ""},
+        {"Constants_A::KEPT", b, 3, ""},
+        {"Constants_A::KEPT", nullptr, -1, "Cannot access protected const Constants_A::KEPT\n"},
+        {"Constants_A::LOOP", nullptr, -1, "Cannot declare self-referencing constant 'self::LOOP'\n"},
+    };
+    for (const auto& c : cases) {
+        int64_t value = -1;
+        vorn_guard([&] { value = look_up(c.name, c.flags, c.scope); });
+        EXPECT_EQ(value, c.value) << c.name;
+        EXPECT_EQ(engine_take_errors(), c.error) << c.name;
+    }
+    compiler_globals.unclean_shutdown = false;
 }
