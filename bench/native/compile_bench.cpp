@@ -104,6 +104,24 @@ void compile_parse(benchmark::State& state) {
 }
 BENCHMARK(compile_parse)->RangeMultiplier(10)->Range(100'000, 10'000'000)->Unit(benchmark::kMillisecond);
 
+// The whole way to instructions. What the code declares is dropped again.
+void compile_all(benchmark::State& state) {
+    vval source;
+    source.set_new_string(vorn_string_init(script(state.range(0)).substr(5))); // code without the tag
+    vorn_array* classes = compiler_globals.class_table;
+    uint32_t known = classes->used;
+    for (auto _ : state) {
+        vorn_op_array* code = vorn_compile_string(&source, "generated");
+        if (!code) std::abort();
+        destroy_op_array(code);
+        _efree(code);
+        vorn_hash_discard(classes, known);
+    }
+    state.SetBytesProcessed(state.iterations() * source.str->len);
+    vval_release(&source);
+}
+BENCHMARK(compile_all)->RangeMultiplier(10)->Range(100'000, 10'000'000)->Unit(benchmark::kMillisecond);
+
 void compile_python(benchmark::State& state) {
     auto folder = std::filesystem::temp_directory_path() / ("kiv_bench_" + std::to_string(getpid()));
     std::filesystem::create_directory(folder);
