@@ -208,7 +208,7 @@ infix infix_of(const vorn_ast* ast) {
         case VORN_IS_NOT_IDENTICAL: return {" !== ", 170, 171, 171};
         case VORN_IS_SMALLER: return {" < ", 180, 181, 181};
         case VORN_IS_SMALLER_OR_EQUAL: return {" <= ", 180, 181, 181};
-        case VORN_SPACESHIP: return {" <=> ", 180, 181, 181};
+        case VORN_SPACESHIP: return {" <=> ", 170, 181, 181}; // binds like "=="
         case VORN_SL: return {" << ", 190, 190, 191};
         case VORN_SR: return {" >> ", 190, 190, 191};
         case VORN_ADD: return {" + ", 200, 200, 201};

@@ -92,6 +92,8 @@ TEST(Export, ExpressionsReadBackAsTheyWere) {
                                  "(print 1) + 2",
                                  "print 1 + 2",
                                  "$a = yield from $b",
+                                 "($a <=> $b) == 1",
+                                 "1 == ($a <=> $b)",
                                  "-$a ** 2",
                                  "(-$a) ** 2"};
     for (const std::string& source : table) {
