@@ -177,7 +177,7 @@ static size_t size_without_children(const vorn_ast* ast) {
     return vorn_ast_is_list(ast) ? sizeof(vorn_ast_list) : sizeof(vorn_ast);
 }
 
-static size_t tree_size(vorn_ast* ast) {
+static size_t vorn_ast_tree_size(vorn_ast* ast) {
     size_t size = 0;
     while (ast) {
         size += size_without_children(ast);
@@ -185,14 +185,14 @@ static size_t tree_size(vorn_ast* ast) {
         std::span<vorn_ast*> children = children_of(ast);
         size += children.size_bytes();
         if (children.empty()) break;
-        for (vorn_ast* child : children.subspan(1)) size += tree_size(child);
+        for (vorn_ast* child : children.subspan(1)) size += vorn_ast_tree_size(child);
         ast = children[0];
     }
     return size;
 }
 
 // Copies to `free`, links the copy in `slot` and gives the first byte behind it.
-static char* copy_tree(vorn_ast* ast, vorn_ast** slot, char* free) {
+static char* vorn_ast_tree_copy(vorn_ast* ast, vorn_ast** slot, char* free) {
     while (ast) {
         size_t size = size_without_children(ast);
         auto* copy = reinterpret_cast<vorn_ast*>(free);
@@ -206,7 +206,7 @@ static char* copy_tree(vorn_ast* ast, vorn_ast** slot, char* free) {
         std::span<vorn_ast*> children = children_of(ast), copies = children_of(copy);
         free += children.size_bytes();
         if (children.empty()) return free;
-        for (size_t i = 1; i < children.size(); ++i) free = copy_tree(children[i], &copies[i], free);
+        for (size_t i = 1; i < children.size(); ++i) free = vorn_ast_tree_copy(children[i], &copies[i], free);
         ast = children[0];
         slot = &copies[0];
     }
@@ -215,10 +215,10 @@ static char* copy_tree(vorn_ast* ast, vorn_ast** slot, char* free) {
 }
 
 vorn_ast_ref* vorn_ast_copy(vorn_ast* tree) {
-    auto* ref = static_cast<vorn_ast_ref*>(_emalloc(sizeof(vorn_ast_ref) + tree_size(tree)));
+    auto* ref = static_cast<vorn_ast_ref*>(_emalloc(sizeof(vorn_ast_ref) + vorn_ast_tree_size(tree)));
     ref->gc = {1, VVAL_CONSTANT_AST};
     vorn_ast* root;
-    copy_tree(tree, &root, reinterpret_cast<char*>(ref->tree()));
+    vorn_ast_tree_copy(tree, &root, reinterpret_cast<char*>(ref->tree()));
     return ref;
 }
 

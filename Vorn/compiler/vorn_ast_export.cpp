@@ -23,7 +23,7 @@ struct place {
     place deeper() const { return {0, level + 1, false}; }
 };
 
-void write(smart_str* out, vorn_ast* ast, place at);
+void vorn_ast_export_node(smart_str* out, vorn_ast* ast, place at);
 void write_statements(smart_str* out, vorn_ast* ast, int level);
 
 template <size_t Count> auto& children(vorn_ast* ast) { return reinterpret_cast<vorn_ast*(&)[Count]>(ast->child); }
@@ -45,13 +45,13 @@ void write_list(smart_str* out, vorn_ast* ast, place at, std::string_view separa
     vorn_ast_list* list = vorn_ast_as_list(ast);
     for (uint32_t i = 0; i < list->children; ++i) {
         if (i) put(out, separator);
-        write(out, list->child[i], at);
+        vorn_ast_export_node(out, list->child[i], at);
     }
 }
 
 void write_in_parentheses(smart_str* out, vorn_ast* ast, place at) {
     put(out, "(");
-    write(out, ast, at.inside());
+    vorn_ast_export_node(out, ast, at.inside());
     put(out, ")");
 }
 
@@ -69,7 +69,7 @@ bool is_variable_name(vorn_ast* ast) {
 // As it is written, whatever it refers to.
 void write_raw_name(smart_str* out, vorn_ast* ast, place at) {
     if (is_string_leaf(ast)) put(out, vorn_view(vorn_ast_get_str(ast)));
-    else write(out, ast, at.inside());
+    else vorn_ast_export_node(out, ast, at.inside());
 }
 
 void write_qualified_name(smart_str* out, vorn_ast* ast, place at) {
@@ -84,7 +84,7 @@ void write_qualified_name(smart_str* out, vorn_ast* ast, place at) {
 // Behind "$", "->" or "::".
 void write_variable_name(smart_str* out, vorn_ast* ast, place at) {
     if (is_variable_name(ast)) return put(out, vorn_view(vorn_ast_get_str(ast)));
-    if (ast->kind == VORN_AST_VARIABLE) return write(out, ast, at.inside());
+    if (ast->kind == VORN_AST_VARIABLE) return vorn_ast_export_node(out, ast, at.inside());
     put(out, "{");
     write_raw_name(out, ast, at);
     put(out, "}");
@@ -119,7 +119,7 @@ void write_value(smart_str* out, vval* value, place at) {
     case VVAL_DOUBLE:
         return smart_str_append_printf(out, "%.*G", static_cast<int>(executor_globals.precision), value->dbl);
     case VVAL_STRING: return write_quoted(out, vorn_view(value->str));
-    case VVAL_CONSTANT_AST: return write(out, value->ast->tree(), at.inside());
+    case VVAL_CONSTANT_AST: return vorn_ast_export_node(out, value->ast->tree(), at.inside());
     case VVAL_ARRAY: break;
     default: return;
     }
@@ -174,7 +174,7 @@ void write_interpolated(smart_str* out, vorn_ast* ast, char quote, place at) {
         bool plain = part->kind == VORN_AST_VARIABLE && is_variable_name(part->child[0]) && !before.ends_with('{') &&
                      !(next && is_string_leaf(next) && continues_variable(vorn_view(vorn_ast_get_str(next))));
         if (!plain) put(out, "{");
-        write(out, part, at.inside());
+        vorn_ast_export_node(out, part, at.inside());
         if (!plain) put(out, "}");
         before = {};
     }
@@ -369,16 +369,16 @@ void write_rest(smart_str* out, vorn_ast* ast, place at) {
     case VORN_AST_CONDITIONAL:
         if (child[1]) {
             put(out, " ? ");
-            write(out, child[1], at.inside(101));
+            vorn_ast_export_node(out, child[1], at.inside(101));
             put(out, " : ");
         } else put(out, " ?: ");
-        return write(out, child[2], at.with(101, at.followed));
+        return vorn_ast_export_node(out, child[2], at.with(101, at.followed));
     case VORN_AST_INSTANCEOF: put(out, " instanceof "); return write_qualified_name(out, child[1], at);
     case VORN_AST_POST_INC: return put(out, "++");
     case VORN_AST_POST_DEC: return put(out, "--");
     case VORN_AST_DIM:
         put(out, "[");
-        write(out, child[1], at.inside());
+        vorn_ast_export_node(out, child[1], at.inside());
         return put(out, "]");
     case VORN_AST_OBJ_PROP: put(out, "->"); return write_variable_name(out, child[1], at);
     case VORN_AST_METHOD_CALL:
@@ -395,7 +395,7 @@ void write_rest(smart_str* out, vorn_ast* ast, place at) {
     default: {
         infix op = infix_of(ast);
         put(out, op.text);
-        return write(out, child[1], at.with(op.right, at.followed));
+        return vorn_ast_export_node(out, child[1], at.with(op.right, at.followed));
     }
     }
 }
@@ -490,7 +490,7 @@ void write_element(smart_str* out, vorn_ast* ast, place at) {
     write_raw_name(out, ast->child[0], at);
     if (!ast->child[1]) return;
     put(out, " = ");
-    write(out, ast->child[1], at.inside());
+    vorn_ast_export_node(out, ast->child[1], at.inside());
 }
 
 void write_parameter(smart_str* out, vorn_ast* ast, place at) {
@@ -505,7 +505,7 @@ void write_parameter(smart_str* out, vorn_ast* ast, place at) {
     write_raw_name(out, name, at);
     if (!value) return;
     put(out, " = ");
-    write(out, value, at.inside());
+    vorn_ast_export_node(out, value, at.inside());
 }
 
 // ---- statements ----
@@ -539,7 +539,7 @@ void write_statements(smart_str* out, vorn_ast* ast, int level) {
         return;
     }
     indent(out, level);
-    write(out, ast, {0, level, false});
+    vorn_ast_export_node(out, ast, {0, level, false});
     put(out, needs_semicolon(ast) ? ";\n" : "\n");
 }
 
@@ -587,13 +587,13 @@ void write_for(smart_str* out, vorn_ast* ast, place at) {
 void write_foreach(smart_str* out, vorn_ast* ast, place at) {
     auto [subject, value, key, body] = children<4>(ast);
     put(out, "foreach (");
-    write(out, subject, at.inside());
+    vorn_ast_export_node(out, subject, at.inside());
     put(out, " as ");
     if (key) {
-        write(out, key, at.inside());
+        vorn_ast_export_node(out, key, at.inside());
         put(out, " => ");
     }
-    write(out, value, at.inside());
+    vorn_ast_export_node(out, value, at.inside());
     put(out, ") ");
     write_block(out, body, at.level);
 }
@@ -607,7 +607,7 @@ void write_switch(smart_str* out, vorn_ast* ast, place at) {
         vorn_ast *value = cases->child[i]->child[0], *body = cases->child[i]->child[1];
         indent(out, at.level + 1);
         put(out, value ? "case " : "default");
-        write(out, value, at.deeper());
+        vorn_ast_export_node(out, value, at.deeper());
         put(out, ":\n");
         write_statements(out, body, at.level + 2);
     }
@@ -650,7 +650,7 @@ void write_keyword(smart_str* out, std::string_view word, vorn_ast* operand, pla
     put(out, word);
     if (!operand) return;
     put(out, " ");
-    write(out, operand, at.inside());
+    vorn_ast_export_node(out, operand, at.inside());
 }
 
 const char* magic_constant(uint16_t token) {
@@ -688,7 +688,7 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
     if (prefix op = prefix_of(ast); !op.text.empty()) {
         put(out, op.text);
         int priority = is_not(ast) && ast->child[0]->kind == VORN_AST_INSTANCEOF ? 230 : op.own + 1;
-        return write(out, ast->child[0], at.with(priority, at.followed));
+        return vorn_ast_export_node(out, ast->child[0], at.with(priority, at.followed));
     }
     vorn_ast** child = ast->child;
     switch (ast->kind) {
@@ -706,8 +706,8 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
     case VORN_AST_RESOLVED_CONSTANT: return put(out, vorn_view(vorn_ast_get_str(ast)));
     case VORN_AST_CONSTANT: return write_qualified_name(out, child[0], at);
     case VORN_AST_VARIABLE: put(out, "$"); return write_variable_name(out, child[0], at);
-    case VORN_AST_UNPACK: put(out, "..."); return write(out, child[0], at);
-    case VORN_AST_REFERENCE: put(out, "&"); return write(out, child[0], at);
+    case VORN_AST_UNPACK: put(out, "..."); return vorn_ast_export_node(out, child[0], at);
+    case VORN_AST_REFERENCE: put(out, "&"); return vorn_ast_export_node(out, child[0], at);
 
     case VORN_AST_ARRAY:
         put(out, "[");
@@ -715,11 +715,11 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
         return put(out, "]");
     case VORN_AST_ARRAY_PAIR:
         if (child[1]) {
-            write(out, child[1], at.inside(80));
+            vorn_ast_export_node(out, child[1], at.inside(80));
             put(out, " => ");
         }
         if (ast->attr & AST_BY_REFERENCE) put(out, "&");
-        return write(out, child[0], at.inside(80));
+        return vorn_ast_export_node(out, child[0], at.inside(80));
     case VORN_AST_ENCAPS_LIST:
         put(out, "\"");
         write_interpolated(out, ast, '"', at);
@@ -733,10 +733,10 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
         put(out, "yield ");
         if (!child[0]) return;
         if (child[1]) {
-            write(out, child[1], at.inside(71));
+            vorn_ast_export_node(out, child[1], at.inside(71));
             put(out, " => ");
         }
-        return write(out, child[0], at.with(70, at.followed));
+        return vorn_ast_export_node(out, child[0], at.with(70, at.followed));
     case VORN_AST_NEW: return write_new(out, ast, at);
     case VORN_AST_EMPTY: put(out, "empty"); return write_in_parentheses(out, child[0], at);
     case VORN_AST_ISSET: put(out, "isset"); return write_in_parentheses(out, child[0], at);
@@ -831,7 +831,7 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
         put(out, " ");
         return write_block(out, child[1], at.level);
     case VORN_AST_TRAIT_PRECEDENCE:
-        write(out, child[0], at.inside());
+        vorn_ast_export_node(out, child[0], at.inside());
         put(out, " insteadof ");
         return write_raw_names(out, child[1], at);
     case VORN_AST_TRAIT_METHOD_REFERENCE:
@@ -845,7 +845,7 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
 }
 
 // Chains of operators, calls and elements may be long: down to where their text begins, and back without recursion.
-void write(smart_str* out, vorn_ast* ast, place at) {
+void vorn_ast_export_node(smart_str* out, vorn_ast* ast, place at) {
     if (!ast) return;
     if (vorn_stack_is_short()) vorn_error_noreturn(E_COMPILE_ERROR, "Expression is nested too deeply");
     struct link {
@@ -888,7 +888,7 @@ void write(smart_str* out, vorn_ast* ast, place at) {
 vorn_string* vorn_ast_export(const char* before, vorn_ast* tree, const char* after) {
     smart_str out{};
     smart_str_append(&out, std::string_view{before});
-    write(&out, tree, {0, 0, false});
+    vorn_ast_export_node(&out, tree, {0, 0, false});
     smart_str_append(&out, std::string_view{after});
     return smart_str_extract(&out);
 }

@@ -6,6 +6,7 @@
 #include "vorn_gen.h"
 #include "vorn_globals.h"
 #include "vorn_language_scanner.h"
+#include "vorn_scan_strings.h"
 #include "vorn_script_encoding.h"
 
 vorn_language_scanner_globals language_scanner_globals;
@@ -28,9 +29,7 @@ static void start_stacks() {
 
 static void destroy_stacks() {
     vorn_stack_destroy(&scanner.state_stack);
-    vorn_ptr_stack_clean(
-        &scanner.heredoc_label_stack, [](void* label) { _efree(static_cast<vorn_heredoc_label*>(label)->label); },
-        true);
+    vorn_ptr_stack_clean(&scanner.heredoc_label_stack, vorn_heredoc_label_free, true);
     vorn_ptr_stack_destroy(&scanner.heredoc_label_stack);
 }
 
@@ -231,7 +230,7 @@ static vorn_op_array* compile_tree(uint8_t type) {
 }
 
 // What was prepared for scanning; null with an exception pending when it isn't a script.
-static vorn_op_array* compile(uint8_t type) {
+static vorn_op_array* vorn_compile(uint8_t type) {
     bool was_compiling = std::exchange(compiler_globals.in_compilation, true);
     compiler_globals.ast = nullptr;
     compiler_globals.ast_arena = vorn_arena_create(arena_size);
@@ -246,7 +245,7 @@ vorn_op_array* compile_file(vorn_file_handle* file, int kind) {
     vorn_lex_state outer;
     vorn_save_lexical_state(&outer);
     bool opened = open_file_for_scanning(file) == SUCCESS;
-    vorn_op_array* op_array = opened ? compile(VORN_USER_FUNCTION) : nullptr;
+    vorn_op_array* op_array = opened ? vorn_compile(VORN_USER_FUNCTION) : nullptr;
     vorn_restore_lexical_state(&outer);
     if (opened) return op_array;
     if (kind != INCLUDE_REQUIRE) {
@@ -287,7 +286,7 @@ vorn_op_array* compile_string(vval* source, const char* description) {
     vorn_op_array* op_array = nullptr;
     if (vorn_prepare_string_for_scanning(&text, description) == SUCCESS) {
         scanner.yy_state = VORN_SCAN_CODE;
-        op_array = compile(VORN_EVAL_CODE);
+        op_array = vorn_compile(VORN_EVAL_CODE);
     }
     vorn_restore_lexical_state(&outer);
     vorn_string_release(text.str);

@@ -91,8 +91,9 @@ static vorn_ast* closure(uint32_t flags, uint32_t line, vorn_string* comment, vo
 }
 static vorn_ast* class_like(uint32_t flags, uint32_t line, vorn_string* comment, vorn_ast* name, vorn_ast* parent,
                             vorn_ast* interfaces, vorn_ast* members) {
-    return vorn_ast_create_decl(VORN_AST_CLASS_DECLARATION, flags, line, comment, name ? vorn_ast_get_str(name) : nullptr,
-                                parent, interfaces, members, nullptr);
+    vorn_string* text = name ? vorn_ast_get_str(name) : nullptr;
+    return vorn_ast_create_decl(VORN_AST_CLASS_DECLARATION, flags, line, comment, text, parent, interfaces, members,
+                                nullptr);
 }
 static void release_doc_comment() {
     vorn_string_release_maybe(std::exchange(compiler_globals.doc_comment, nullptr));
@@ -1041,15 +1042,10 @@ isset_variable: expr { $$ = node(VORN_AST_ISSET, $1); };
 VORN_TOKENS(SAME_NUMBER)
 
 // An error of the scanner that led here stays the reported one.
-static void vornerror(const char* message) {
+static void vorn_parser_error(const char* message) {
     if (!executor_globals.exception) vorn_throw_exception(vorn_ce_parse_error, message, 0);
 }
-
-static void append_in_parentheses(smart_str* message, std::string_view text) {
-    smart_str_append(message, " (");
-    smart_str_append(message, text);
-    smart_str_append(message, ')');
-}
+static void vornerror(const char* message) { vorn_parser_error(message); }
 
 static const char* token_text(std::string_view name) {
     static constexpr struct {
@@ -1064,44 +1060,45 @@ static const char* token_text(std::string_view name) {
     return nullptr;
 }
 
-// identifier (T_STRING)
-static void append_expected(smart_str* message, yysymbol_kind_t token) {
+// identifier (T_STRING); the unexpected token with its source instead: 'foo' (T_STRING)
+static void vorn_parser_token_name(smart_str* message, yysymbol_kind_t token, bool unexpected) {
     std::string_view name = yysymbol_name(token);
     const char* text = token_text(name);
-    if (!text) return smart_str_append(message, name);
-    smart_str_append(message, std::string_view{text});
-    append_in_parentheses(message, name);
+    if (token == YYSYMBOL_YYEOF || (!text && !unexpected)) return smart_str_append(message, name);
+    if (unexpected) {
+        std::string_view source{reinterpret_cast<char*>(language_scanner_globals.yy_text),
+                                language_scanner_globals.yy_leng};
+        source = source.substr(0, 30);
+        smart_str_append(message, '\'');
+        smart_str_append(message, source.substr(0, source.find('\n')));
+        smart_str_append(message, '\'');
+    } else {
+        smart_str_append(message, std::string_view{text});
+    }
+    if (!text) return;
+    smart_str_append(message, " (");
+    smart_str_append(message, name);
+    smart_str_append(message, ')');
 }
 
-// The source, and what it was taken for: 'foo' (T_STRING).
-static void append_unexpected(smart_str* message, yysymbol_kind_t token) {
-    std::string_view name = yysymbol_name(token);
-    if (token == YYSYMBOL_YYEOF) return smart_str_append(message, name);
-    std::string_view text{reinterpret_cast<char*>(language_scanner_globals.yy_text), language_scanner_globals.yy_leng};
-    text = text.substr(0, 30);
-    smart_str_append(message, '\'');
-    smart_str_append(message, text.substr(0, text.find('\n')));
-    smart_str_append(message, '\'');
-    if (token_text(name)) append_in_parentheses(message, name);
+static vorn_string* vorn_parser_syntax_error(const yypcontext_t* context) {
+    smart_str message{};
+    smart_str_append(&message, "syntax error");
+    yysymbol_kind_t unexpected = yypcontext_token(context), expected[4];
+    if (unexpected == YYSYMBOL_YYEMPTY) return smart_str_extract(&message);
+    smart_str_append(&message, ", unexpected ");
+    vorn_parser_token_name(&message, unexpected, true);
+    int count = yypcontext_expected_tokens(context, expected, 4); // 0 when there are more
+    for (int i = 0; i < count; ++i) {
+        smart_str_append(&message, i ? " or " : ", expecting ");
+        vorn_parser_token_name(&message, expected[i], false);
+    }
+    return smart_str_extract(&message);
 }
 
 static int yyreport_syntax_error(const yypcontext_t* context) {
-    yysymbol_kind_t unexpected = yypcontext_token(context);
-    if (unexpected == YYSYMBOL_YYEMPTY) {
-        vornerror("syntax error");
-        return 0;
-    }
-    yysymbol_kind_t expected[4];
-    int count = yypcontext_expected_tokens(context, expected, 4); // 0 when there are more
-    smart_str message{};
-    smart_str_append(&message, "syntax error, unexpected ");
-    append_unexpected(&message, unexpected);
-    for (int i = 0; i < count; ++i) {
-        smart_str_append(&message, i ? " or " : ", expecting ");
-        append_expected(&message, expected[i]);
-    }
-    vorn_string* text = smart_str_extract(&message);
-    vornerror(text->bytes);
-    vorn_string_release(text);
+    vorn_string* message = vorn_parser_syntax_error(context);
+    vorn_parser_error(message->bytes);
+    vorn_string_release(message);
     return 0;
 }

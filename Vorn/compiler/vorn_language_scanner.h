@@ -83,7 +83,7 @@ struct vorn_language_scanner_globals {
     int yy_state;
     vorn_stack state_stack;
     vorn_ptr_stack heredoc_label_stack;
-    bool heredoc_scan_ahead;    // looking for the closing marker of a heredoc: nothing is decoded
+    bool heredoc_scan_ahead;    // looking for the closing marker of a heredoc: nothing is reported
     size_t heredoc_indentation; // of the closing marker found last
     bool heredoc_indentation_uses_spaces;
     unsigned char* script_org;

@@ -39,7 +39,7 @@ void push_state(int state) {
     scanner.yy_state = state;
 }
 
-void pop_state() {
+void vorn_scanner_pop_state() {
     scanner.yy_state = vorn_stack_int_top(&scanner.state_stack);
     vorn_stack_del_top(&scanner.state_stack);
 }
@@ -136,7 +136,7 @@ int scan_line_comment(byte* p) {
 int scan_block_comment(byte* p, bool doc) {
     byte* limit = scanner.yy_limit;
     auto* close = static_cast<byte*>(memmem(p, limit - p, "*/", 2));
-    if (!close)
+    if (!close && !scanner.heredoc_scan_ahead)
         vorn_error(E_COMPILE_WARNING, "Unterminated comment starting line %d", int(compiler_globals.vorn_lineno));
     byte* end = close ? close + 2 : limit;
     if (doc) set_doc_comment(vorn_string_init(reinterpret_cast<char*>(scanner.yy_text), end - scanner.yy_text));
@@ -227,7 +227,9 @@ closing_marker find_marker(const byte* line, const vorn_heredoc_label* label) {
     return {true, spaces && tabs, size_t(p - line), spaces};
 }
 
-vorn_heredoc_label* top_label() { return static_cast<vorn_heredoc_label*>(scanner.heredoc_label_stack.top_element[-1]); }
+vorn_heredoc_label* top_label() {
+    return static_cast<vorn_heredoc_label*>(scanner.heredoc_label_stack.top_element[-1]);
+}
 
 void push_label(const byte* text, size_t length) {
     auto* label = emalloc<vorn_heredoc_label>();
@@ -356,7 +358,7 @@ int scan_heredoc_end() {
     vorn_heredoc_label* label = top_label();
     byte* end = scanner.yy_text + label->indentation + label->length;
     vorn_ptr_stack_pop(&scanner.heredoc_label_stack);
-    _efree(label->label);
+    vorn_heredoc_label_free(label);
     _efree(label);
     scanner.yy_state = VORN_SCAN_CODE;
     return take(end, T_END_HEREDOC);
@@ -530,7 +532,7 @@ any = [^];
 }
 <CODE> "}" {
     set_doc_comment(nullptr);
-    if (!vorn_stack_is_empty(&scanner.state_stack)) pop_state();
+    if (!vorn_stack_is_empty(&scanner.state_stack)) vorn_scanner_pop_state();
     return take(cursor, '}');
 }
 
@@ -558,15 +560,17 @@ any = [^];
     scanner.yy_state = VORN_SCAN_BACKQUOTE;
     return take(cursor, '`');
 }
-<CODE> [bB]? "<<<" blanks (label | ['] label ['] | ["] label ["]) newline { return scan_heredoc_start(cursor, parsing); }
+<CODE> [bB]? "<<<" blanks (label | ['] label ['] | ["] label ["]) newline {
+    return scan_heredoc_start(cursor, parsing);
+}
 
 <PROPERTY_NAME> "->" { return take(cursor, T_OBJECT_OPERATOR); }
 <PROPERTY_NAME> label {
-    pop_state();
+    vorn_scanner_pop_state();
     return take_text(value, cursor, T_STRING);
 }
 <PROPERTY_NAME> any {
-    pop_state();
+    vorn_scanner_pop_state();
     cursor = scanner.yy_text;
     goto again;
 }
@@ -611,12 +615,12 @@ any = [^];
 <VAR_OFFSET> "0" | [1-9] [0-9]* { return scan_offset_number(value, cursor); }
 <VAR_OFFSET> digits | hex | binary { return take_text(value, cursor, T_NUM_STRING); }
 <VAR_OFFSET> "]" {
-    pop_state();
+    vorn_scanner_pop_state();
     return take(cursor, ']');
 }
 <VAR_OFFSET> character | [{}"`] { return take(cursor, *scanner.yy_text); }
 <VAR_OFFSET> [ \n\r\t\\'#] { // no index: the grammar fails here
-    pop_state();
+    vorn_scanner_pop_state();
     value->set_null();
     return take(scanner.yy_text, T_ENCAPSED_AND_WHITESPACE);
 }
@@ -627,8 +631,9 @@ any = [^];
     return take(cursor, T_VARIABLE);
 }
 <CODE, VAR_OFFSET> any {
-    vorn_error(E_COMPILE_WARNING, "Unexpected character in input:  '%c' (ASCII=%d) state=%d", *scanner.yy_text,
-               *scanner.yy_text, scanner.yy_state);
+    if (!scanner.heredoc_scan_ahead)
+        vorn_error(E_COMPILE_WARNING, "Unexpected character in input:  '%c' (ASCII=%d) state=%d", *scanner.yy_text,
+                   *scanner.yy_text, scanner.yy_state);
     goto again;
 }
 

@@ -150,6 +150,8 @@ int vorn_scan_escape_string(vval* value, const unsigned char* bytes, size_t leng
     return 0;
 }
 
+void vorn_heredoc_label_free(void* label) { _efree(static_cast<vorn_heredoc_label*>(label)->label); }
+
 void vorn_throw_mixed_indentation() {
     vorn_throw_exception(vorn_ce_parse_error, "Invalid indentation - tabs and spaces cannot be mixed", 0);
 }

@@ -25,5 +25,7 @@ int vorn_scan_escape_string(vval* value, const unsigned char* bytes, size_t leng
 size_t vorn_strip_heredoc_indentation(char* text, size_t length, const vorn_heredoc_label* label, bool at_line_start,
                                       bool before_marker);
 
+void vorn_heredoc_label_free(void* label); // what the record holds, not the record
+
 void vorn_throw_mixed_indentation();
 void vorn_throw_missing_indentation(size_t indentation);

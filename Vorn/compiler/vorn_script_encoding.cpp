@@ -100,6 +100,11 @@ static size_t convert(unsigned char** out, size_t* out_length, const unsigned ch
     return vorn_multibyte_encoding_converter(out, out_length, bytes, length, encoding<To>(), encoding<From>());
 }
 
+static constexpr vorn_encoding_filter vorn_filter_script_to_utf8 = convert<SCRIPT, UTF8>;
+static constexpr vorn_encoding_filter vorn_filter_utf8_to_script = convert<UTF8, SCRIPT>;
+static constexpr vorn_encoding_filter vorn_filter_script_to_internal = convert<SCRIPT, INTERNAL>;
+static constexpr vorn_encoding_filter vorn_filter_utf8_to_internal = convert<UTF8, INTERNAL>;
+
 int vorn_multibyte_set_filter(const vorn_encoding* script) {
     if (!script) script = detect_script_encoding();
     if (!script) return FAILURE;
@@ -110,15 +115,15 @@ int vorn_multibyte_set_filter(const vorn_encoding* script) {
     bool readable = vorn_multibyte_check_lexer_compatibility(script);
     if (!internal || internal == script) {
         if (readable) return SUCCESS;
-        scanner.input_filter = convert<SCRIPT, UTF8>;
-        scanner.output_filter = convert<UTF8, SCRIPT>;
+        scanner.input_filter = vorn_filter_script_to_utf8;
+        scanner.output_filter = vorn_filter_utf8_to_script;
     } else if (vorn_multibyte_check_lexer_compatibility(internal)) {
-        scanner.input_filter = convert<SCRIPT, INTERNAL>;
+        scanner.input_filter = vorn_filter_script_to_internal;
     } else if (readable) {
-        scanner.output_filter = convert<SCRIPT, INTERNAL>;
+        scanner.output_filter = vorn_filter_script_to_internal;
     } else {
-        scanner.input_filter = convert<SCRIPT, UTF8>;
-        scanner.output_filter = convert<UTF8, INTERNAL>;
+        scanner.input_filter = vorn_filter_script_to_utf8;
+        scanner.output_filter = vorn_filter_utf8_to_internal;
     }
     return SUCCESS;
 }

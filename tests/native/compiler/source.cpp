@@ -3,13 +3,7 @@
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
 #include "throwable.h"
-#include "vorn_gen.h"
 #include "vorn_globals.h"
-
-// Stand-ins for what isn't there yet.
-__attribute__((weak)) uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t added) { return flags | added; }
-__attribute__((weak)) uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t added) { return flags | added; }
-__attribute__((weak)) void vorn_gen_top_statement(vorn_ast*) {}
 
 std::string take_exception() {
     vorn_object* exception = executor_globals.exception;
