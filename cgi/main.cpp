@@ -4,6 +4,7 @@
 #include <string>
 
 #include "vorn.h"
+#include "vorn_exceptions.h"
 #include "vorn_execute.h"
 #include "vorn_format.h"
 #include "vorn_globals.h"
@@ -93,6 +94,9 @@ int main(int argc, char** argv) {
     file.type = VORN_HANDLE_FILENAME;
     file.filename = path;
     vorn_guard([&] { vorn_execute_scripts(INCLUDE_REQUIRE, nullptr, 1, &file); });
+    vorn_guard([] {
+        if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
+    });
     vorn_call_destructors();
     std::fflush(stdout);
     vorn_guard([] { vorn_deactivate_modules(); });
