@@ -88,6 +88,7 @@ struct test_class {
         vorn_op_array& code = method->op_array;
         code.refcount = emalloc<uint32_t>();
         *code.refcount = 1;
+        code.opcodes = ecalloc<vorn_op>(); // code that is nobody else's
         auto* info = static_cast<vorn_arg_info*>(_ecalloc(signature.params.size() + 1, sizeof(vorn_arg_info)));
         if (signature.returns.is_set()) {
             info->type = signature.returns;
