@@ -27,13 +27,46 @@ VORN_COLD void grow(vorn_objects_store* store) {
     store->size *= 2;
 }
 
+VORN_INLINE void release_properties(vorn_object* object) {
+    // A table that the cycle collector is destroying has no tag: releasing it does nothing.
+    if (vorn_array* table = object->properties; table && !table->is_immutable() && --table->gc.refcount == 0)
+        rc_dtor_func(&table->gc);
+    vval* slot = object->slots();
+    for (vval* end = slot + object->ce->default_properties_count; slot != end; ++slot) vval_release(slot);
+    if (VORN_UNLIKELY(object->ce->has(VORN_CLASS_USES_GUARDS))) {
+        if (slot->is_string()) {
+            vorn_string_release(slot->str);
+        } else if (slot->is_array()) {
+            vorn_hash_destroy(slot->arr);
+            _efree(slot->arr);
+        }
+    }
+}
+
 // Contents go, memory stays.
-void free_contents(vorn_object* object) {
+VORN_INLINE void free_contents(vorn_object* object) {
     object->gc.type_word |= OBJECT_FREE_CALLED;
-    if (!object->handlers->free_object) return;
+    auto free_object = object->handlers->free_object;
+    if (!free_object) return;
     ++object->gc.refcount;
-    object->handlers->free_object(object);
+    if (VORN_LIKELY(free_object == vorn_object_std_dtor)) release_properties(object);
+    else free_object(object);
     --object->gc.refcount;
+}
+
+VORN_NOINLINE void call_destructor(vorn_object* object) {
+    object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
+    bool open = vorn_destruction_suspend(); // what the script releases goes at once
+    ++object->gc.refcount;
+    object->handlers->destroy_object(object);
+    --object->gc.refcount;
+    vorn_destruction_resume(open);
+}
+
+VORN_INLINE void destruct(vorn_object* object) {
+    auto destroy = object->handlers->destroy_object;
+    bool has_destructor = destroy && (object->ce->destructor || destroy != vorn_objects_destroy_object);
+    if (VORN_UNLIKELY(has_destructor) && !object->gc.has(OBJECT_DESTRUCTOR_CALLED)) call_destructor(object);
 }
 
 } // namespace
@@ -70,7 +103,7 @@ VORN_HOT void vorn_objects_store_put(vorn_object* object) {
 VORN_HOT void vorn_objects_store_del(vorn_object* object) {
     if (VORN_UNLIKELY(object->gc.tag() == VVAL_NULL)) return; // the cycle collector has released it
 
-    vorn_object_destruct(object);
+    destruct(object);
     if (VORN_UNLIKELY(object->gc.refcount > 0)) return gc_check_possible_root(&object->gc); // the destructor kept it
 
     uint32_t handle = object->handle;
@@ -88,7 +121,7 @@ void vorn_objects_store_call_destructors(vorn_objects_store* store) {
     executor_globals.flags |= EXECUTOR_OBJECT_STORE_NO_REUSE; // an object made meanwhile gets its turn as well
     for (uint32_t handle = 1; handle < store->top; ++handle) {
         vorn_object* object = store->object_buckets[handle];
-        if (!is_dead(object)) vorn_object_destruct(object);
+        if (!is_dead(object)) destruct(object);
     }
 }
 
@@ -130,33 +163,9 @@ VORN_HOT vorn_object* vorn_objects_new(vorn_class_entry* ce) {
 
 // ---- the end ----
 
-VORN_HOT void vorn_object_std_dtor(vorn_object* object) {
-    // A table that the cycle collector is destroying has no tag: releasing it does nothing.
-    if (vorn_array* table = object->properties; table && !table->is_immutable() && --table->gc.refcount == 0)
-        rc_dtor_func(&table->gc);
-    vval* slot = object->slots();
-    for (vval* end = slot + object->ce->default_properties_count; slot != end; ++slot) vval_release(slot);
-    if (VORN_UNLIKELY(object->ce->has(VORN_CLASS_USES_GUARDS))) {
-        if (slot->is_string()) {
-            vorn_string_release(slot->str);
-        } else if (slot->is_array()) {
-            vorn_hash_destroy(slot->arr);
-            _efree(slot->arr);
-        }
-    }
-}
+VORN_HOT void vorn_object_std_dtor(vorn_object* object) { release_properties(object); }
 
-VORN_HOT void vorn_object_destruct(vorn_object* object) {
-    if (object->gc.has(OBJECT_DESTRUCTOR_CALLED)) return;
-    object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
-    auto destroy = object->handlers->destroy_object;
-    if (!destroy || (destroy == vorn_objects_destroy_object && VORN_LIKELY(!object->ce->destructor))) return;
-    bool open = vorn_destruction_suspend(); // what the script releases goes at once
-    ++object->gc.refcount;
-    destroy(object);
-    --object->gc.refcount;
-    vorn_destruction_resume(open);
-}
+void vorn_object_destruct(vorn_object* object) { destruct(object); }
 }
 
 namespace {
