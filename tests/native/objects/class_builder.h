@@ -146,6 +146,14 @@ private:
     }
 };
 
+// The class can be found by its name.
+inline vorn_class_entry* test_declare(vorn_class_entry* ce) {
+    vorn_string* key = vorn_string_tolower(ce->name);
+    vorn_hash_update_ptr(executor_globals.class_table, key, ce);
+    vorn_string_release(key);
+    return ce;
+}
+
 // An object of the class, released at the end of the block.
 struct test_object : vval {
     explicit test_object(vorn_class_entry* ce) : vval{} {

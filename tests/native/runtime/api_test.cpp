@@ -131,8 +131,7 @@ TEST(ObjectApi, LoadedPropertiesFindTheirSlots) {
     test_class thing("Loaded");
     vorn_declare_property_null(thing, "p", 1, VORN_FN_PROTECTED);
     vorn_declare_property_null(thing, "q", 1, VORN_FN_PRIVATE);
-    vval entry = made(&vval::set_ptr, static_cast<void*>(thing.ce));
-    vorn_hash_str_update(executor_globals.class_table, "loaded", &entry);
+    test_declare(thing);
     vval object;
     object_init_ex(&object, thing);
     test_value table =

@@ -12,26 +12,19 @@ void answer(vorn_execute_data* frame, vval* result) {
     result->set_new_string(vorn_string_init(text + ")"));
 }
 
-vorn_class_entry* declare(vorn_class_entry* ce) {
-    vorn_string* key = vorn_string_tolower(ce->name);
-    vorn_hash_update_ptr(executor_globals.class_table, key, ce);
-    vorn_string_release(key);
-    return ce;
-}
-
 struct fixture {
-    vorn_class_entry *parent = declare(test_class("Above").does("shared", answer).does("own", answer)),
-                     *child = declare(test_class("Below")
-                                          .does("own", answer)
-                                          .does("stat", answer, VORN_FN_PUBLIC | VORN_FN_STATIC)
-                                          .does("old", answer, VORN_FN_PUBLIC | VORN_FN_ALLOW_STATIC)
-                                          .does("secret", answer, VORN_FN_PRIVATE)
-                                          .does("guarded", answer, VORN_FN_PROTECTED)
-                                          .does("missing", answer, VORN_FN_PUBLIC | VORN_FN_ABSTRACT)),
-                     *magic = declare(test_class("Magic")
-                                          .does("secret", answer, VORN_FN_PRIVATE)
-                                          .does("__call", answer)
-                                          .does("__callStatic", answer, VORN_FN_PUBLIC | VORN_FN_STATIC));
+    vorn_class_entry *parent = test_declare(test_class("Above").does("shared", answer).does("own", answer)),
+                     *child = test_declare(test_class("Below")
+                                               .does("own", answer)
+                                               .does("stat", answer, VORN_FN_PUBLIC | VORN_FN_STATIC)
+                                               .does("old", answer, VORN_FN_PUBLIC | VORN_FN_ALLOW_STATIC)
+                                               .does("secret", answer, VORN_FN_PRIVATE)
+                                               .does("guarded", answer, VORN_FN_PROTECTED)
+                                               .does("missing", answer, VORN_FN_PUBLIC | VORN_FN_ABSTRACT)),
+                     *magic = test_declare(test_class("Magic")
+                                               .does("secret", answer, VORN_FN_PRIVATE)
+                                               .does("__call", answer)
+                                               .does("__callStatic", answer, VORN_FN_PUBLIC | VORN_FN_STATIC));
     fixture() { vorn_do_inheritance(child, parent); }
 };
 fixture& classes() {

@@ -297,9 +297,7 @@ vorn_class_entry* boat_class() {
             b->std.handlers = &boat_handlers;
             return &b->std;
         };
-        vval entry = ::made(&vval::set_ptr, static_cast<void*>(made.ce));
-        vorn_hash_str_update(executor_globals.class_table, "boat", &entry);
-        return made.ce;
+        return test_declare(made);
     }();
     return ce;
 }
