@@ -1,4 +1,7 @@
 // The chain of calls that led here, as an array or as text.
+#include <algorithm>
+#include <climits>
+
 #include "call.h"
 #include "core.h"
 #include "vorn.h"
@@ -204,8 +207,9 @@ void vorn_print_backtrace_args(vorn_array* arguments) {
 // array debug_backtrace([int $options [, int $limit]])
 void fn_debug_backtrace(vorn_execute_data* frame, vval* return_value) {
     int64_t options = DEBUG_BACKTRACE_PROVIDE_OBJECT, limit = 0;
-    if (read_args(frame, OPTIONAL, options, limit))
-        vorn_fetch_debug_backtrace(return_value, 1, static_cast<int>(options), static_cast<int>(limit));
+    if (!read_args(frame, OPTIONAL, options, limit)) return;
+    int entries = static_cast<int>(std::clamp<int64_t>(limit, -1, INT_MAX));
+    vorn_fetch_debug_backtrace(return_value, 1, static_cast<int>(options), entries);
 }
 
 // debug_print_backtrace([int $options [, int $limit]])

@@ -204,8 +204,9 @@ void fn_get_class_vars(vorn_execute_data* frame, vval* return_value) {
 void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, object)) return;
+    vval value = made(&vval::set_object, object);
     auto get_properties = object->handlers->get_properties;
-    vorn_array* properties = get_properties ? get_properties(frame->arg(1)) : nullptr;
+    vorn_array* properties = get_properties ? get_properties(&value) : nullptr;
     if (!properties) return return_value->set_false();
     if (!object->ce->default_properties_count && properties == object->properties &&
         !properties->gc.has(GC_FLAG_PROTECTED)) {
@@ -214,12 +215,12 @@ void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     }
     array_init(return_value, vorn_hash_num_elements(properties));
     for (vorn_hash_bucket& element : vorn_each(properties)) {
-        vval* value = vval_follow(&element.val);
+        vval* property = vval_follow(&element.val);
         bool declared = element.val.is_indirect();
-        if (value->is_undef() || (declared && vorn_check_property_access(object, element.key) != SUCCESS)) continue;
-        if (value->is_reference() && value->ref->gc.refcount == 1) value = &value->ref->val;
+        if (property->is_undef() || (declared && vorn_check_property_access(object, element.key) != SUCCESS)) continue;
+        if (property->is_reference() && property->ref->gc.refcount == 1) property = &property->ref->val;
         vval copy;
-        vval_copy(&copy, value);
+        vval_copy(&copy, property);
         if (!element.key) {
             vorn_hash_index_add_new(return_value->arr, element.h, &copy);
         } else if (declared && !element.key->bytes[0]) {
