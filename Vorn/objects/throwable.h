@@ -25,6 +25,10 @@ inline vval* throwable_value(vorn_object* exception, throwable_property property
     vval* value = vval_deref(&exception->slots()[property]);
     return value->is_undef() ? &executor_globals.null_value : value;
 }
+inline vorn_object* throwable_previous(vorn_object* exception) { // or null; scripts can make a ring of them
+    const vval* previous = throwable_value(exception, THROWABLE_PREVIOUS);
+    return previous->is_object() && instanceof_function(previous->obj->ce, vorn_ce_throwable) ? previous->obj : nullptr;
+}
 inline vorn_string* throwable_string(vorn_object* exception, throwable_property property) { // with a holder
     vval value; // its conversion may run script code
     vval_copy(&value, throwable_value(exception, property));

@@ -147,21 +147,17 @@ vorn_string* describe(vorn_object* exception, const vorn_string* later) {
     return text;
 }
 
-vorn_object* previous_of(vorn_object* exception) {
-    const vval* previous = throwable_value(exception, THROWABLE_PREVIOUS);
-    return previous->is_object() && instanceof_function(previous->obj->ce, vorn_ce_throwable) ? previous->obj : nullptr;
-}
-
 vorn_string* chain_text(vorn_object* exception) {
     vorn_string* text = vorn_empty_string;
     auto is_marked = [](vorn_object* e) { return e->gc.has(GC_FLAG_PROTECTED); };
-    for (vorn_object* e = exception; e && !is_marked(e); e = previous_of(e)) {
+    for (vorn_object* e = exception; e && !is_marked(e); e = throwable_previous(e)) {
         vorn_string* later = text;
         text = describe(e, later);
         vorn_string_release(later);
         e->gc.type_word |= GC_FLAG_PROTECTED; // the chain may be a ring
     }
-    for (vorn_object* e = exception; e && is_marked(e); e = previous_of(e)) e->gc.type_word &= ~GC_FLAG_PROTECTED;
+    for (vorn_object* e = exception; e && is_marked(e); e = throwable_previous(e))
+        e->gc.type_word &= ~GC_FLAG_PROTECTED;
     return text;
 }
 
@@ -237,7 +233,7 @@ void wakeup(Frame* frame, vval*) {
         if (!value->is_null() && value->tag != type) unset(name);
     }
     const vval* previous = throwable_value(exception, THROWABLE_PREVIOUS);
-    if (!previous->is_null() && (!previous_of(exception) || previous->obj == exception)) unset("previous");
+    if (!previous->is_null() && (!throwable_previous(exception) || previous->obj == exception)) unset("previous");
 }
 
 template <vorn_known_string Name> void get(Frame* frame, vval* result) {

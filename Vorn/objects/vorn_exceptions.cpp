@@ -65,9 +65,9 @@ int throwable_interface_hook(vorn_class_entry* interface, vorn_class_entry* ce) 
 vorn_object* first_of_chain(vorn_object* exception) {
     const vorn_object* mark = exception;
     for (uint32_t steps = 0, lap = 8;; ++steps) {
-        const vval* previous = throwable_value(exception, THROWABLE_PREVIOUS);
-        if (!previous->is_object()) return exception;
-        exception = previous->obj;
+        vorn_object* previous = throwable_previous(exception);
+        if (!previous) return exception;
+        exception = previous;
         if (exception == mark) return nullptr;
         if (steps == lap) {
             mark = exception;

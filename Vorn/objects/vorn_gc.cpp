@@ -178,6 +178,7 @@ public:
         }
         return record;
     }
+    bool is_empty() const { return used == 0; }
     mark height() const { return {top, used}; }
     bool is_above(mark m) const { return top != m.piece || used != m.used; }
     void free_pieces() {
@@ -252,7 +253,8 @@ bool runs_destructor(const vorn_refcounted* record) {
 
 struct collection {
     work_stack stack;
-    bool destructors_are_over = false; // whose own turn hasn't come is spared
+    work_stack spared;                 // garbage for the next collection; held
+    bool destructors_are_over = false; // objects whose own one hasn't run are spared
 
     void mark_roots() {
         for (uint32_t i = first_index; i < gc_state.next_fresh; ++i) {
@@ -284,8 +286,15 @@ struct collection {
             while (stack.is_above(bottom)) {
                 vorn_refcounted* record = stack.pop();
                 if (colour_of(record) != WHITE) continue;
-                if (record->refcount > 0 || (destructors_are_over && runs_destructor(record))) restore(record);
-                else walk<WHITE, 0>(record, &stack);
+                if (record->refcount > 0) {
+                    restore(record);
+                } else if (destructors_are_over && runs_destructor(record)) {
+                    restore(record);
+                    ++record->refcount;
+                    spared.push(record);
+                } else {
+                    walk<WHITE, 0>(record, &stack);
+                }
             }
         }
     }
@@ -406,12 +415,16 @@ bool run_collection(uint32_t* count) {
         if (!gc_state.is_protected) look_again(&c);
     }
     c.stack.free_pieces();
-    if (gc_state.is_protected) return false;
-    gc_state.is_protected = true;
-    destroy_garbage();
-    free_garbage();
-    gc_state.is_protected = false;
-    return true;
+    bool overflown = gc_state.is_protected;
+    if (!overflown) {
+        gc_state.is_protected = true;
+        destroy_garbage();
+        free_garbage();
+        gc_state.is_protected = false;
+    }
+    while (!c.spared.is_empty()) vorn_release(c.spared.pop());
+    c.spared.free_pieces();
+    return !overflown;
 }
 
 void start_empty() {
