@@ -24,6 +24,9 @@ struct GeneratorCreate {
         auto* copy = static_cast<Frame*>(_emalloc(slots * sizeof(vval)));
         std::memcpy(static_cast<void*>(copy), f,
                     (extra ? slots : VORN_FRAME_HEAD_SLOTS + code.cv_count) * sizeof(vval));
+        if (copy->has(FRAME_HAS_SYMBOL_TABLE)) // an error handler saw the arguments: the table points at the variables
+            for (int i = 0; i < code.cv_count; ++i)
+                vorn_hash_find(copy->symbol_table, code.cv_names[i])->set_indirect(copy->cv(i));
 
         auto* generator = reinterpret_cast<vorn_generator*>(result->obj);
         generator->execute_data = copy;
