@@ -761,3 +761,20 @@ TEST_F(Generation, DeepTreesAreRefused) {
     vorn_arena_destroy(compiler_globals.ast_arena);
     compiler_globals.ast_arena = nullptr;
 }
+
+TEST_F(Generation, MarksForDebuggers) {
+    uint32_t options = compiler_globals.compiler_options;
+    compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_INFO;
+    check({
+        {"f($a); if ($a) { g(); } else if ($b) $c = 1;",
+         R"(0 EXT_STMT; 1 INIT_FCALL_BY_NAME _, "f" @0 : 1; 2 EXT_FCALL_BEGIN; 3 SEND_VAR_EX $a, 1; )"
+         "4 DO_FCALL_BY_NAME; 5 EXT_FCALL_END; 6 EXT_STMT; 7 JMPZ $a, ->14; 8 EXT_STMT; "
+         R"(9 INIT_FCALL_BY_NAME _, "g" @8; 10 EXT_FCALL_BEGIN; 11 DO_FCALL_BY_NAME; 12 EXT_FCALL_END; )"
+         "13 JMP ->18; 14 EXT_STMT; 15 JMPZ $b, ->18; 16 EXT_STMT; 17 ASSIGN $c, 1"},
+        {"function f($a) { for (;;) include 'a'; }",
+         "0 EXT_STMT; 1 NOP | f: 0 EXT_NOP; 1 RECV 1, _ -> $a; 2 EXT_STMT; 3 JMP ->8; 4 EXT_STMT; "
+         R"(5 EXT_FCALL_BEGIN; 6 INCLUDE_OR_EVAL "a" : 2; 7 EXT_FCALL_END; 8 EXT_STMT; 9 JMPNZ true, ->4; )"
+         "10 EXT_STMT"},
+    });
+    compiler_globals.compiler_options = options;
+}
