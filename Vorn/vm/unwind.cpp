@@ -4,6 +4,7 @@
 #include "vorn_errors.h"
 #include "vorn_exceptions.h"
 #include "vorn_generators.h"
+#include "vorn_probes.h"
 
 namespace {
 
@@ -225,6 +226,7 @@ struct Catch {
             ce = vorn_fetch_class_by_name(name->str, name + 1, CLASS_FETCH_NO_AUTOLOAD);
             *cache = ce;
         }
+        if (kiv_exception__caught_semaphore) vorn_probe_exception_caught(exception->ce->name->bytes);
         if (!ce || (exception->ce != ce && !instanceof_function(exception->ce, ce))) {
             if (op->extended_value & last_catch) return vm_rethrow(f);
             return jump(f, op, op->op2);

@@ -9,6 +9,7 @@
 #include "vorn_api.h"
 #include "vorn_compile.h"
 #include "vorn_globals.h"
+#include "vorn_probes.h"
 
 TEST(Errors, GuardsNestAndCatchFatalErrors) {
     jmp_buf* outer = executor_globals.bailout;
@@ -162,4 +163,25 @@ TEST(Probes, AreListedInTheProgram) {
          {"request__startup", "request__shutdown", "compile__file__entry", "compile__file__return", "execute__entry",
           "execute__return", "function__entry", "function__return", "error", "exception__thrown", "exception__caught"})
         EXPECT_THAT(text, testing::HasSubstr(std::string("Name: ") + probe + "\n"));
+}
+
+// With a tracer at every probe, the code runs as before.
+TEST(Probes, LeaveTheCodeAlone) {
+#define KIV_PROBE_LISTEN(name) kiv_##name##_semaphore = on;
+#define KIV_LISTEN(value) [](unsigned short on) { KIV_PROBES(KIV_PROBE_LISTEN) }(value)
+    auto execute = std::exchange(vorn_execute_ex, dtrace_execute_ex);
+    auto execute_native = std::exchange(vorn_execute_internal, dtrace_execute_internal);
+    KIV_LISTEN(1);
+    engine_take_errors();
+    engine_output.clear();
+    vorn_eval_string("function traced($n) { trigger_error('traced'); return strlen($n) . 'x'; }"
+                     "class Traced { static function f() { return call_traced('traced'); } }"
+                     "function call_traced($f) { return $f('abc'); }"
+                     "try { echo Traced::f(); throw new Exception; } catch (Error $e) { } catch (Exception $e) { }",
+                     nullptr, "test");
+    KIV_LISTEN(0);
+    vorn_execute_ex = execute;
+    vorn_execute_internal = execute_native;
+    EXPECT_EQ(engine_output, "3x");
+    EXPECT_EQ(engine_take_errors(), "traced\n");
 }
