@@ -11,13 +11,6 @@
 #include "vorn_modules.h"
 #include "vorn_signal.h"
 
-// Parts of the engine that aren't linked yet.
-#define STAND_IN extern "C" __attribute__((weak))
-STAND_IN void virtual_cwd_startup() {}
-STAND_IN void virtual_cwd_activate() {}
-STAND_IN void virtual_cwd_deactivate() {}
-STAND_IN void virtual_cwd_shutdown() {}
-
 namespace {
 
 const char* label(int level) {

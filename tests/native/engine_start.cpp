@@ -9,6 +9,7 @@
 #include "vorn_globals.h"
 #include "vorn_list.h"
 #include "vorn_modules.h"
+#include "vorn_virtual_cwd.h"
 
 std::string engine_last_error;
 std::string engine_output;
@@ -62,21 +63,11 @@ void engine_start() {
 
 void engine_stop() {
     vorn_deactivate();
+    virtual_cwd_deactivate();
     vorn_interned_strings_deactivate();
     vorn_interned_strings_switch_storage(false);
     shutdown_memory_manager(true, false);
     vorn_shutdown();
     shutdown_memory_manager(true, true);
     vorn_interned_strings_dtor();
-}
-
-// Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
-extern "C" {
-
-#define STAND_IN(name)                                                                                                 \
-    __attribute__((weak)) long stand_in_##name() asm(#name);                                                           \
-    long stand_in_##name() { return 0; }
-STAND_IN(virtual_cwd_deactivate)
-STAND_IN(virtual_cwd_shutdown)
-STAND_IN(virtual_cwd_startup)
 }
