@@ -5,6 +5,7 @@
 #include "vorn.h"
 #include "vorn_gen.h"
 #include "vorn_globals.h"
+#include "vorn_highlight.h"
 #include "vorn_language_scanner.h"
 #include "vorn_scan_strings.h"
 #include "vorn_script_encoding.h"

@@ -137,15 +137,6 @@ struct vorn_lex_state {
     vorn_arena* ast_arena;
 };
 
-// Colours of highlighted source, told apart by address.
-struct vorn_highlight_colors {
-    const char* html;
-    const char* comment;
-    const char* default_text;
-    const char* string;
-    const char* keyword;
-};
-
 extern "C" {
 extern vorn_language_scanner_globals language_scanner_globals;
 
@@ -164,14 +155,6 @@ void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_en
 // The next token; its value, if it has one, goes to the caller. With a place for a leaf the value goes there, and
 // tags, whitespace and comments are passed over: that is how the grammar reads.
 int lex_scan(vval* value, vorn_ast** leaf);
-
-// Highlighting and stripping write what is left of the input.
-void vorn_highlight(vorn_highlight_colors* colors);
-void vorn_strip();
-void vorn_html_putc(char c);
-void vorn_html_puts(const char* text, size_t length);
-int highlight_file(const char* filename, vorn_highlight_colors* colors);
-int highlight_string(vval* source, vorn_highlight_colors* colors, const char* description);
 }
 
 // ---- the grammar ----
