@@ -113,7 +113,7 @@ int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length) {
 
 void vorn_file_handle_dtor(vorn_file_handle* handle) {
     switch (handle->type) {
-    case VORN_HANDLE_FP: fclose(handle->handle.fp); break;
+    case VORN_HANDLE_FP: stdio_closer(handle->handle.fp); break; // null: it couldn't be opened
     case VORN_HANDLE_MAPPED:
         // Handles are copied about: the loaded one points at its own stream part again.
         if (handle->handle.stream.closer == loaded_closer) handle->handle.stream.stream_handle = &handle->handle.stream;

@@ -76,6 +76,8 @@ void add(const char* path, size_t length, const char* realpath, size_t realpath_
     if (cwd_globals.cache_size + size > cwd_globals.cache_size_limit) return;
     auto* entry = static_cast<realpath_cache_bucket*>(std::malloc(size));
     if (!entry) return;
+    time_t expires;
+    if (__builtin_add_overflow(now, cwd_globals.cache_ttl, &expires)) expires = INT64_MAX;
     char* text = reinterpret_cast<char*>(entry + 1);
     uint64_t key = hash_path(path, length);
     realpath_cache_bucket** chain = chain_of(key);
@@ -83,7 +85,7 @@ void add(const char* path, size_t length, const char* realpath, size_t realpath_
               .path = text,
               .realpath = same ? text : text + length + 1,
               .next = *chain,
-              .expires = now + cwd_globals.cache_ttl,
+              .expires = expires,
               .path_len = static_cast<uint16_t>(length),
               .realpath_len = static_cast<uint16_t>(realpath_len),
               .is_dir = is_dir};

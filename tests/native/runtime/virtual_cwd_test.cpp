@@ -187,9 +187,12 @@ TEST_F(VirtualCwd, CacheLimitAndAge) {
     EXPECT_FALSE(realpath_cache_lookup(path.c_str(), path.size(), now + 130));
     EXPECT_FALSE(is_cached(path)); // it was dropped
 
-    cwd_globals.cache_ttl = 0; // for ever
-    in_root("dir", VCWD_REALPATH);
-    EXPECT_TRUE(realpath_cache_lookup(path.c_str(), path.size(), now + 1'000'000));
+    for (int64_t ttl : {int64_t{0}, INT64_MAX}) { // for ever
+        realpath_cache_clean();
+        cwd_globals.cache_ttl = ttl;
+        in_root("dir", VCWD_REALPATH);
+        EXPECT_TRUE(realpath_cache_lookup(path.c_str(), path.size(), now + 1'000'000));
+    }
 }
 
 TEST_F(VirtualCwd, Directory) {

@@ -1,0 +1,29 @@
+// The scanner of ini text: what it shares with the grammar, and nobody else.
+#pragma once
+
+#include "vorn_ini.h"
+#include "vorn_llist.h"
+
+struct vorn_ini_scanner_globals {
+    const unsigned char* text; // the token
+    const unsigned char* cursor;
+    const unsigned char* limit; // a zero byte follows
+    int state;
+    vorn_stack state_stack; // around quotes and references
+    const char* filename;   // null: a string is scanned
+    uint32_t lineno;        // where the token begins
+    int mode;               // vorn_ini_scanner_mode
+    bool unterminated;      // the end was reported early: a quote lacks its partner
+};
+
+// Marks a string in typed mode, in the cell's extra bits: by itself it's a number.
+inline constexpr uint16_t VORN_INI_NUMBER = 1;
+
+extern "C" {
+extern vorn_ini_scanner_globals ini_scanner_globals;
+
+void vorn_ini_scanner_start(const char* text, size_t length, const char* filename, int mode);
+void vorn_ini_scanner_end();
+int vorn_ini_scan_token(vval* value); // the next token; its string goes to the caller
+vorn_string* vorn_ini_token_string(std::string_view text);
+}
