@@ -74,9 +74,9 @@ void execute_ex(vorn_execute_data* frame) {
     }
     Next op = poll(frame, frame->opline);
 #if VM_TAIL_CALLS
-    reinterpret_cast<Handler>(op->handler)(frame, op);
+    Handler(op->handler)(frame, op);
 #else
-    while ((op = reinterpret_cast<Handler>(op->handler)(frame, op))) frame = executor_globals.current_execute_data;
+    while ((op = Handler(op->handler)(frame, op))) frame = executor_globals.current_execute_data;
 #endif
 }
 

@@ -74,7 +74,7 @@ void vorn_executor_activate() {
     vorn_init_fpu();
     eg.null_value.set_null();
     eg.error_value.set_error();
-    eg.symbol_table_cache_top = eg.symbol_table_cache - 1;
+    eg.symbol_table_cache_top = &eg.symbol_table_cache[0] - 1;
     eg.symbol_table_cache_limit = eg.symbol_table_cache + VORN_SYMTABLE_CACHE_SIZE - 1;
     eg.function_table = compiler_globals.function_table;
     eg.class_table = compiler_globals.class_table;
