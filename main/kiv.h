@@ -18,6 +18,13 @@ enum kiv_connection_status : uint16_t {
 };
 enum kiv_display_errors : uint8_t { KIV_DISPLAY_OFF = 0, KIV_DISPLAY_STDOUT = 1, KIV_DISPLAY_STDERR = 2 };
 
+enum kiv_syslog_filter : int { // what reaches the system log as it is; the rest is written as \xNN
+    KIV_SYSLOG_FILTER_ALL = 0,
+    KIV_SYSLOG_FILTER_NO_CTRL = 1,
+    KIV_SYSLOG_FILTER_ASCII = 2,
+    KIV_SYSLOG_FILTER_RAW = 3, // and line breaks, too
+};
+
 // Indexes of core_globals.http_globals.
 enum kiv_track_vars : int {
     TRACK_VARS_POST = 0,
@@ -124,6 +131,7 @@ void kiv_module_shutdown_for_exec();
 int kiv_register_extensions(vorn_module_entry** modules, int count);
 int kiv_register_internal_extensions();
 int kiv_get_module_initialized();
+extern bool kiv_during_module_startup, kiv_during_module_shutdown; // errors name them as their origin
 size_t kiv_write(const void* bytes, size_t length);
 
 // Requests and scripts.
@@ -141,12 +149,13 @@ int kiv_handle_auth_data(const char* authorization);
 // Errors.
 void kiv_error_callback(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
 void kiv_verror(const char* docref, const char* params, int level, const char* format, va_list arguments);
-void kiv_error_docref0(const char* docref, int level, const char* format, ...);
-void kiv_error_docref1(const char* docref, const char* param1, int level, const char* format, ...);
-void kiv_error_docref2(const char* docref, const char* param1, const char* param2, int level, const char* format, ...);
+void kiv_error_docref0(const char* docref, int level, const char* format, ...) VORN_PRINTF(3, 4);
+void kiv_error_docref1(const char* docref, const char* param1, int level, const char* format, ...) VORN_PRINTF(4, 5);
+void kiv_error_docref2(const char* docref, const char* param1, const char* param2, int level, const char* format, ...)
+    VORN_PRINTF(5, 6);
 void kiv_message_handler(int message, const void* data);
 void kiv_log_err_with_severity(const char* message, int priority);
-void kiv_syslog(int priority, const char* format, ...);
+void kiv_syslog(int priority, const char* format, ...) VORN_PRINTF(2, 3);
 void _kiv_emit_fd_setsize_warning(int max_fd);
 const char* kiv_error_charset_hint(); // null: none
 

@@ -99,7 +99,7 @@ void kiv_output_register_constants();
 
 size_t kiv_output_write(const char* bytes, size_t length);
 size_t kiv_output_write_unbuffered(const char* bytes, size_t length);
-size_t kiv_printf(const char* format, ...);
+size_t kiv_printf(const char* format, ...) VORN_PRINTF(1, 2);
 
 int kiv_output_start_default();
 int kiv_output_start_devnull();

@@ -34,6 +34,7 @@ enum vorn_message : int {
     VORN_MESSAGE_INCLUDE_FAILED = 1,
     VORN_MESSAGE_REQUIRE_FAILED = 2,
     VORN_MESSAGE_HIGHLIGHT_FAILED = 3,
+    VORN_MESSAGE_LOG_SCRIPT_NAME = 6,
 };
 
 struct vorn_utility_values {
