@@ -113,7 +113,9 @@ void vorn_call_known_method(vorn_function* method, vorn_object* object, vval* re
     vorn_fcall_info_cache target{method, nullptr, object->ce, object};
     vorn_class_entry* scope = executor_globals.forced_scope;
     executor_globals.forced_scope = nullptr; // the method has its own
+    ++object->gc.refcount;                   // whatever the method does to the variable that held it
     vorn_call_function(&call, &target);
+    vorn_release(&object->gc);
     executor_globals.forced_scope = scope;
 }
 

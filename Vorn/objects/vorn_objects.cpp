@@ -261,11 +261,9 @@ void vorn_objects_clone_members(vorn_object* to, vorn_object* from) {
     }
 
     if (ce->clone) {
-        ++to->gc.refcount;
         vval result;
         vorn_call_known_method(ce->clone, to, &result);
         vval_release(&result);
-        vorn_release(&to->gc);
     }
 }
 

@@ -1,6 +1,7 @@
 // What objects do by default when they are compared, converted, dumped, used as arrays, called or walked by the cycle
 // collector; and the table of all default handlers.
 #include "vorn_api.h"
+#include "vorn_exceptions.h"
 #include "vorn_globals.h"
 #include "vorn_interfaces.h"
 #include "vorn_platform.h"
@@ -37,7 +38,8 @@ int compare_slots(vorn_object* a, vorn_object* b) {
 [[noreturn]] VORN_COLD void refuse_exception(const vorn_class_entry* ce) {
     vval thrown, scratch;
     thrown.set_object(executor_globals.exception);
-    executor_globals.exception = nullptr;
+    vval_hold(&thrown);
+    vorn_clear_exception(); // the report names the line again
     vval* message = vorn_read_property(thrown.obj->ce, &thrown, "message", 7, true, &scratch);
     vorn_error_noreturn(E_ERROR, "Method %s::__toString() must not throw an exception, caught %s: %s", ce->name->bytes,
                         thrown.obj->ce->name->bytes, message->is_string() ? message->str->bytes : "");
