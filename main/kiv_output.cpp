@@ -86,10 +86,19 @@ void drop_top() {
     output_globals.active = top ? *top : nullptr;
 }
 
+// Nothing of them is sent. The handler that runs goes with the request's memory, as its code is still in use.
+void free_buffers() {
+    kiv_output_handler* running = std::exchange(output_globals.running, nullptr);
+    while (kiv_output_handler* handler = output_globals.active) {
+        drop_top();
+        if (handler != running) kiv_output_handler_free(&handler);
+    }
+}
+
 // While a handler runs, only plain writes may reach the stack.
 void refuse_reentry() {
     if (!output_globals.active || !output_globals.running) return;
-    kiv_output_deactivate();
+    free_buffers();
     kiv_error_docref0("ref.outcontrol", E_ERROR, "Cannot use output buffering in output buffering display handlers");
     vorn_bailout();
 }
@@ -153,7 +162,7 @@ run_outcome kiv_output_run_handler(kiv_output_handler* handler, kiv_output_conte
     run_outcome outcome = FAILED;
     bool returned =
         vorn_guard([&] { outcome = is_native ? call_native(handler, bytes, context) : call_script(handler, context); });
-    if (!returned && output_globals.running != handler) vorn_bailout(); // for using the stack: the layer is off
+    if (!returned && output_globals.running != handler) vorn_bailout(); // it used the stack, and is gone
     output_globals.running = nullptr;
     handler->flags |= KIV_OUTPUT_HANDLER_STARTED;
 
@@ -369,14 +378,8 @@ void kiv_output_deactivate() {
     if (!(output_globals.flags & KIV_OUT_LIVE)) return;
     kiv_output_ensure_headers();
     output_globals.flags &= ~KIV_OUT_LIVE;
-    output_globals.active = nullptr;
-    kiv_output_handler* running = std::exchange(output_globals.running, nullptr);
-    for (int level = vorn_stack_count(&output_globals.handlers); level-- > 0;) {
-        kiv_output_handler* handler = handler_at(level);
-        if (handler != running) kiv_output_handler_free(&handler); // its code still runs: it goes with the request
-    }
+    free_buffers();
     vorn_stack_destroy(&output_globals.handlers);
-    vorn_stack_init(&output_globals.handlers, sizeof(kiv_output_handler*));
 }
 
 void kiv_output_register_constants() {
