@@ -350,9 +350,9 @@ template <vm_variant Variant, class Op> constexpr vm_entry variant() {
 
 // The families, one for each file of instructions.
 #define VM_FAMILIES(X)                                                                                                 \
-    X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(compound) X(property)      \
-    X(static_property) X(call) X(callee) X(argument) X(types) X(returns) X(unwind) X(generator) X(variable) X(rope)   \
-    X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension)
+    X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(array) X(compound)         \
+    X(property) X(property_write) X(static_property) X(call) X(callee) X(argument) X(types) X(returns) X(unwind)       \
+    X(generator) X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension)
 #define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[] __attribute__((weak));
 VM_FAMILIES(VM_DECLARE_FAMILY)
 #undef VM_DECLARE_FAMILY

@@ -1,0 +1,170 @@
+// Array literals, and queries that have instructions of their own: count() and in_array() over constants.
+#include "element.h"
+
+#include "vorn_errors.h"
+#include "vorn_interfaces.h"
+
+namespace {
+
+// The extended value of a literal's instructions.
+enum : uint32_t { BY_REFERENCE = 1, NOT_PACKED = 2, SIZE_SHIFT = 2 };
+
+void take_reference(Frame* f, Next op, vval* value) {
+    vval *operand = f->slot(op->op1), *variable = vval_follow(operand);
+    if (variable->is_undef()) variable->set_null();
+    if (!variable->is_reference()) vm_make_reference(variable);
+    vval_copy(value, variable);
+    if (op->op1_type == OPERAND_VAR) vval_release_nogc(operand);
+}
+
+// The array is out of every script's reach until it is complete.
+void add(Frame* f, Next op, vorn_array* array) {
+    vval value;
+    if (op->extended_value & BY_REFERENCE) {
+        take_reference(f, op, &value);
+    } else {
+        vval* operand = operand_at(f, op, op->op1_type, op->op1);
+        vm_take_at(&value, op->op1_type, defined_at(f, op->op1_type, operand, op->op1));
+    }
+    if (op->op2_type == OPERAND_UNUSED) {
+        if (vorn_hash_next_index_insert(array, &value)) return;
+        vorn_report_append_occupied();
+        return vval_release(&value);
+    }
+    vm_key key;
+    if (!vm_operand_key(f, op, &key, vm_key_use::Literal)) {
+        vval_release(&value);
+    } else {
+        if (key.name) vorn_hash_update(array, key.name, &value);
+        else vorn_hash_index_update(array, static_cast<uint64_t>(key.index), &value);
+        key.release();
+    }
+    free_operand_at(f, op->op2_type, op->op2);
+}
+
+// Behind a list's last element, when nothing has to be looked at or reported.
+VM_INLINE bool add_plainly(Frame* f, Next op, vorn_array* array) {
+    const vval* value = operand_at(f, op, op->op1_type, op->op1);
+    bool plain = op->op2_type == OPERAND_UNUSED && !(op->extended_value & BY_REFERENCE);
+    if (VORN_UNLIKELY(!plain || value->is_reference() || value->is_undef())) return false;
+    vval* cell = vm_next_of_list(array);
+    if (VORN_UNLIKELY(!cell)) return false;
+    vval_move(cell, value);
+    if (!(op->op1_type & OPERAND_TMPVAR)) vval_hold(cell);
+    return true;
+}
+
+struct Init {
+    template <Kind A, Kind B>
+    requires(A != Kind::None) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        f->opline = op;
+        vorn_array* array = vorn_new_array(op->extended_value >> SIZE_SHIFT);
+        result(f, op)->set_new_array(array);
+        if (op->extended_value & NOT_PACKED) vorn_hash_real_init_mixed(array);
+        else if (op->op2_type == OPERAND_UNUSED) vorn_hash_real_init_packed(array);
+        if (!add_plainly(f, op, array)) add(f, op, array);
+        return resume_after(f);
+    }
+};
+
+struct Add {
+    template <Kind A, Kind B>
+    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        if (B == Kind::None && VORN_LIKELY(add_plainly(f, op, result(f, op)->arr))) return op + 1;
+        return vm_second<general>(f, op);
+    }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        f->opline = op;
+        add(f, op, result(f, op)->arr);
+        return resume_after(f);
+    }
+};
+
+// ---- in_array() with a constant array, whose values are keys here ----
+
+bool is_among(vorn_array* keys, vval* needle, bool integers) {
+    if (needle->is_string()) return vorn_hash_find(keys, needle->str);
+    if (integers) return needle->is_long() && vorn_hash_index_find(keys, static_cast<uint64_t>(needle->num));
+    if (needle->tag <= VVAL_FALSE) return vorn_hash_find(keys, vorn_empty_string);
+    vval held; // comparing may run script code
+    vval_copy(&held, needle);
+    bool found = false;
+    for (const vorn_hash_bucket& bucket : vorn_each(keys)) {
+        vval key, order;
+        key.set_string(bucket.key);
+        compare_function(&order, &held, &key);
+        if ((found = order.num == 0)) break;
+    }
+    vval_release(&held);
+    return found;
+}
+
+struct InArray {
+    template <Kind A>
+    requires(A != Kind::None) static Next run(Frame* f, Next op) {
+        f->opline = op;
+        vval* operand = operand1<A>(f, op);
+        bool found = is_among(operand2<Kind::Const>(f, op)->arr, vval_deref(operand), op->extended_value);
+        free_operand<A>(operand);
+        if (has_exception()) {
+            result(f, op)->set_undef();
+            return vm_rethrow(f);
+        }
+        return branch_on(f, op, found);
+    }
+};
+
+// ---- count() ----
+
+bool count_object(vval* object, int64_t* count) {
+    if (auto* get_count = object->obj->handlers->get_count)
+        if (get_count(object, count) == SUCCESS) return true;
+    if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
+    vval answer;
+    vorn_call_method(object, nullptr, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
+    *count = vval_get_long(&answer);
+    vval_release(&answer);
+    return true;
+}
+
+struct Count {
+    template <Kind A>
+    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
+        if (VORN_UNLIKELY(!value->is_array() || (is_tmpvar(A) && operand->is_counted())))
+            return vm_second<general>(f, op);
+        // Only tables with indirect elements have more buckets than elements that count.
+        if (VORN_UNLIKELY(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND || value->arr == &executor_globals.symbol_table))
+            return vm_second<general>(f, op);
+        result(f, op)->set_long(value->arr->count);
+        return op + 1;
+    }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        f->opline = op;
+        vval* operand = operand_at(f, op, op->op1_type, op->op1);
+        vval held; // the object's method may change the variable
+        vval_copy_deref(&held, defined_at(f, op->op1_type, operand, op->op1));
+        int64_t count;
+        if (held.is_array()) {
+            count = vorn_array_count(held.arr);
+        } else if (!held.is_object() || !count_object(&held, &count)) {
+            count = !held.is_null();
+            vorn_error(E_WARNING, "count(): Parameter must be an array or an object that implements Countable");
+        }
+        result(f, op)->set_long(count);
+        vval_release(&held);
+        free_operand_at(f, op->op1_type, op->op1);
+        return resume_after(f);
+    }
+};
+
+} // namespace
+
+const vm_entry vm_array[] = {
+    instruction<VORN_INIT_ARRAY, Init>(),
+    instruction<VORN_ADD_ARRAY_ELEMENT, Add>(),
+    instruction<VORN_IN_ARRAY, InArray>(),
+    instruction<VORN_COUNT, Count>(),
+    {},
+};

@@ -1,0 +1,272 @@
+// Reading elements of arrays, strings and objects that act as arrays; isset and empty of them.
+#include "element.h"
+
+#include "vorn_errors.h"
+
+namespace {
+
+constexpr int FETCH_LIST = 16; // a mode beside FETCH_R and FETCH_IS: destructuring
+
+// ---- all containers, all kinds of operands ----
+
+void read_from_array(vval* to, vval* container, const vval* index, bool literal, int mode) {
+    vm_key key;
+    if (!vm_make_key(&key, index, literal, vm_key_use::Fetch)) return;
+    container = vval_deref(container); // a report may have changed it
+    vval* found = container->is_array() ? vm_find_element(container->arr, key) : nullptr;
+    if (VORN_LIKELY(found)) vval_copy_deref(to, found);
+    else if (mode != FETCH_IS) vm_report_missing(key);
+    key.release();
+}
+
+// False: isset takes this index for none.
+bool offset_for_read(vval* index, int mode, int64_t* offset) {
+    index = vval_deref(index);
+    if (mode != FETCH_IS) {
+        vval held; // the reports run script code
+        vval_copy(&held, index);
+        double number;
+        if (!held.is_string()) {
+            if (held.tag <= VVAL_DOUBLE) vorn_error(E_NOTICE, "String offset cast occurred");
+            else vorn_report_bad_offset_type();
+        } else if (is_numeric_string(held.str->bytes, held.str->len, offset, &number, -1) != VVAL_LONG) {
+            vorn_error(E_WARNING, "Illegal string offset '%s'", held.str->bytes);
+        }
+        *offset = vval_get_long_func(&held);
+        vval_release_nogc(&held);
+        return true;
+    }
+    double number;
+    if (index->is_string()) return is_numeric_string(index->str->bytes, index->str->len, offset, &number) == VVAL_LONG;
+    if (index->tag > VVAL_DOUBLE) vorn_report_bad_offset_type();
+    *offset = vval_get_long_func(index);
+    return true;
+}
+
+void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
+    vorn_string_copy(text);
+    int64_t offset;
+    if (index->is_long()) offset = index->num;
+    else if (!offset_for_read(index, mode, &offset)) return vorn_string_release(text);
+    auto at = static_cast<uint64_t>(offset < 0 ? offset + static_cast<int64_t>(text->len) : offset);
+    if (at < text->len) {
+        to->set_interned(vorn_one_char_string[static_cast<unsigned char>(text->bytes[at])]);
+    } else if (mode != FETCH_IS) {
+        to->set_empty_string();
+        vorn_error(E_NOTICE, "Uninitialized string offset: %ld", offset);
+    }
+    vorn_string_release(text);
+}
+
+void read_from_object(vval* to, vorn_object* object, vval* index, int mode) {
+    if (!object->handlers->read_dimension) return vorn_report_object_not_array();
+    vval self;
+    self.set_object(object);
+    ++object->gc.refcount;
+    vval* found = object->handlers->read_dimension(&self, index, mode, to);
+    if (!found) to->set_null();
+    else if (found != to) vval_copy_deref(to, found);
+    else if (to->is_reference()) vm_take<Kind::Var>(to, to);
+    vval_release(&self);
+}
+
+} // namespace
+
+void vm_read_element(vval* to, vval* container, vval* index, bool literal, int mode) {
+    to->set_null();
+    vval* value = vval_deref(container);
+    if (value->is_array()) read_from_array(to, container, index, literal, mode);
+    else if (value->is_string()) read_from_string(to, value->str, vm_as_written(index, literal), mode);
+    else if (value->is_object()) read_from_object(to, value->obj, vm_as_written(index, literal), mode);
+}
+
+extern "C" void vorn_fetch_dimension_const(vval* to, vval* container, vval* index, int mode) {
+    vm_read_element(to, container, index, false, mode);
+}
+
+namespace {
+
+// Destructuring reads several elements of one container, which lives on.
+template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
+    f->opline = op;
+    vval* container = operand_at(f, op, op->op1_type, op->op1);
+    vval* index = operand_at(f, op, op->op2_type, op->op2);
+    vval *value = vval_deref(container), *to = result(f, op);
+    bool is_container = value->is_array() || value->is_object() || (value->is_string() && Mode != FETCH_LIST);
+    if (!is_container && Mode != FETCH_IS) defined_at(f, op->op1_type, container, op->op1);
+    index = defined_at(f, op->op2_type, index, op->op2);
+    if (is_container) vm_read_element(to, container, index, op->op2_type == OPERAND_CONST, Mode & (FETCH_LIST - 1));
+    else to->set_null();
+    free_operand_at(f, op->op2_type, op->op2);
+    if constexpr (Mode != FETCH_LIST) free_operand_at(f, op->op1_type, op->op1);
+    return resume_after(f);
+}
+
+} // namespace
+
+Next vm_read_list_element(Frame* f, Next op) { return read<FETCH_LIST>(f, op); }
+
+namespace {
+
+// A key that is another string than the one the element was stored with.
+template <int Mode> VM_SECOND Next read_by_text(Frame* f, Next op) {
+    vval* container = vval_deref(operand_at(f, op, op->op1_type, op->op1));
+    if (!container->is_array() || op->op1_type & OPERAND_TMPVAR) return read<Mode>(f, op);
+    vval* index = operand_at(f, op, op->op2_type, op->op2);
+    vval* found = vm_find_by_text(container->arr, index, op->op2_type == OPERAND_CONST);
+    if (!found || found->tag >= VVAL_REFERENCE) return read<Mode>(f, op);
+    vval_copy(result(f, op), found);
+    if (op->op2_type & OPERAND_TMPVAR) vorn_string_release(index->str);
+    return op + 1;
+}
+
+VM_INLINE vval* byte_at(const vorn_string* text, const vval* index, vval* to) {
+    if (index->tag_word != VVAL_LONG || static_cast<uint64_t>(index->num) >= text->len) return nullptr;
+    to->set_interned(vorn_one_char_string[static_cast<unsigned char>(text->bytes[index->num])]);
+    return to;
+}
+
+template <int Mode> struct Fetch {
+    template <Kind A, Kind B>
+    requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        vval *operand = operand1<A>(f, op), *index = operand2<B>(f, op), *container = operand;
+        constexpr bool owned = is_tmpvar(A) && Mode != FETCH_LIST;
+        // What goes with its last holder may have a destructor.
+        if (owned && VORN_UNLIKELY(operand->is_counted() && operand->counted->refcount == 1))
+            return vm_second<read_by_text<Mode>>(f, op);
+        if (is_tmpvar(B) && VORN_UNLIKELY(index->is_counted())) return vm_second<read_by_text<Mode>>(f, op);
+        if constexpr (A == Kind::Cv) container = vval_deref(container);
+        if (VORN_LIKELY(container->is_array())) {
+            bool unsure;
+            vval* found = vm_peek(container->arr, index, &unsure);
+            if (Mode == FETCH_IS && !found && !unsure && !vm_may_be_integer(index, B == Kind::Const)) {
+                result(f, op)->set_null();
+            } else {
+                if (VORN_UNLIKELY(!found || found->tag >= VVAL_REFERENCE)) return vm_second<read_by_text<Mode>>(f, op);
+                vval_copy(result(f, op), found);
+            }
+        } else if (Mode == FETCH_LIST || !container->is_string() || !byte_at(container->str, index, result(f, op))) {
+            return vm_second<read_by_text<Mode>>(f, op);
+        }
+        if (owned && operand->is_counted()) --operand->counted->refcount;
+        return op + 1;
+    }
+};
+
+// The index is surely a number or a boolean.
+struct FetchIndex {
+    template <Kind A, Kind B>
+    requires(A != Kind::None && B != Kind::None && (A != Kind::Const || B != Kind::Const)) static VM_INLINE Next
+        run(Frame* f, Next op) {
+        return Fetch<FETCH_R>::run<A, B>(f, op);
+    }
+};
+
+// For an argument of a function that is only known now.
+struct FetchArgument {
+    template <Kind A, Kind B>
+    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return vm_second<for_write>(f, op);
+        if constexpr (B == Kind::None) return refuse_append(f, op);
+        else return Fetch<FETCH_R>::run<A, B>(f, op);
+    }
+    static VM_SLOW Next for_write(Frame* f, Next op) {
+        if (op->op1_type == OPERAND_CONST || op->op1_type == OPERAND_TMP) return vorn_report_temporary_write(f, op);
+        return vm_fetch_element_for_write(f, op, FETCH_W);
+    }
+    static VM_COLD Next refuse_append(Frame* f, Next op) {
+        f->opline = op;
+        vorn_throw_error(nullptr, "Cannot use [] for reading");
+        free_operand_at(f, op->op1_type, op->op1);
+        result(f, op)->set_undef();
+        return resume_at(f);
+    }
+};
+
+// ---- isset and empty ----
+
+constexpr uint32_t EMPTY_TEST = 1; // extended value
+
+bool has_byte(const vorn_string* text, vval* index, bool empty) {
+    index = vval_deref(index);
+    int64_t offset;
+    double number;
+    if (index->is_string()) {
+        if (is_numeric_string(index->str->bytes, index->str->len, &offset, &number) != VVAL_LONG) return false;
+    } else if (index->tag <= VVAL_DOUBLE) {
+        offset = vval_get_long(index);
+    } else {
+        return false;
+    }
+    auto at = static_cast<uint64_t>(offset < 0 ? offset + static_cast<int64_t>(text->len) : offset);
+    return at < text->len && !(empty && text->bytes[at] == '0');
+}
+
+bool has_element(Frame* f, Next op, vval* container, bool empty) {
+    vval* value = vval_deref(container);
+    if (value->is_array()) {
+        vm_key key;
+        if (!vm_operand_key(f, op, &key, vm_key_use::Isset)) return false;
+        value = vval_deref(container);
+        vval* found = value->is_array() ? vm_find_element(value->arr, key) : nullptr;
+        key.release();
+        return found && (empty ? vorn_is_true(found) : vval_deref(found)->tag > VVAL_NULL);
+    }
+    vval* index = vm_as_written(operand_at(f, op, op->op2_type, op->op2), op->op2_type == OPERAND_CONST);
+    index = defined_at(f, op->op2_type, index, op->op2);
+    value = vval_deref(container);
+    if (value->is_string()) return has_byte(value->str, index, empty);
+    if (!value->is_object()) return false;
+    vval self;
+    vval_copy(&self, value);
+    bool has = false;
+    if (auto* has_dimension = self.obj->handlers->has_dimension) has = has_dimension(&self, index, empty);
+    else vorn_report_object_not_array();
+    vval_release(&self);
+    return has;
+}
+
+struct Isset {
+    template <Kind A, Kind B>
+    requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        vval *container = operand1<A>(f, op), *index = operand2<B>(f, op);
+        if ((is_tmpvar(A) && container->is_counted()) || (is_tmpvar(B) && index->is_counted()))
+            return vm_second<general>(f, op);
+        if constexpr (A == Kind::Cv) container = vval_deref(container);
+        if (VORN_UNLIKELY(!container->is_array())) return vm_second<general>(f, op);
+        bool unsure;
+        vval* found = vm_peek(container->arr, index, &unsure);
+        if (!found) {
+            if (unsure || vm_may_be_integer(index, B == Kind::Const)) return vm_second<general>(f, op);
+            return branch_on(f, op, op->extended_value & EMPTY_TEST);
+        }
+        if (VORN_UNLIKELY(found->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
+        if (!(op->extended_value & EMPTY_TEST)) return branch_on(f, op, found->tag > VVAL_NULL);
+        if (found->tag <= VVAL_TRUE) return branch_on(f, op, found->tag != VVAL_TRUE);
+        return vm_second<general>(f, op);
+    }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        f->opline = op;
+        bool empty = op->extended_value & EMPTY_TEST;
+        bool has = has_element(f, op, operand_at(f, op, op->op1_type, op->op1), empty);
+        free_operand_at(f, op->op2_type, op->op2);
+        free_operand_at(f, op->op1_type, op->op1);
+        if (has_exception()) {
+            result(f, op)->set_undef();
+            return vm_rethrow(f);
+        }
+        return branch_on(f, op, has != empty);
+    }
+};
+
+} // namespace
+
+const vm_entry vm_element[] = {
+    instruction<VORN_FETCH_DIM_R, Fetch<FETCH_R>>(),
+    instruction<VORN_FETCH_DIM_IS, Fetch<FETCH_IS>>(),
+    instruction<VORN_FETCH_LIST_R, Fetch<FETCH_LIST>>(),
+    instruction<VORN_FETCH_DIM_FUNC_ARG, FetchArgument>(),
+    instruction<VORN_ISSET_ISEMPTY_DIM_OBJ, Isset>(),
+    variant<FETCH_DIM_R_INDEX, FetchIndex>(),
+    {},
+};

@@ -1,0 +1,168 @@
+// Elements of arrays and bytes of strings: how an index becomes a key or an offset, and what is reported on the way.
+#pragma once
+
+#include "place.h"
+
+// ---- lookups on fast paths: no call; null also for what only a slow part can tell ----
+
+VM_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
+    auto key = static_cast<uint64_t>(index);
+    if (VORN_LIKELY(array->is_packed())) {
+        if (VORN_UNLIKELY(key >= array->used)) return nullptr;
+        vval* value = &array->data[key].val;
+        return VORN_LIKELY(!value->is_undef()) ? value : nullptr;
+    }
+    for (uint32_t i = vorn_hash_slot(array, key); i != VORN_INVALID_INDEX;) {
+        vorn_hash_bucket* bucket = array->data + i;
+        if (VORN_LIKELY(bucket->h == key && !bucket->key)) return &bucket->val;
+        i = bucket->val.next;
+    }
+    return nullptr;
+}
+
+// By address: the same string was used to store the element. Keys never stand for integers, so the name isn't tested
+// for that. `unsure`: another string with this hash is there, or the hash isn't known yet.
+VM_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, bool* unsure) {
+    uint64_t h = name->h;
+    *unsure = !h;
+    for (uint32_t i = vorn_hash_slot(array, h); i != VORN_INVALID_INDEX;) {
+        vorn_hash_bucket* bucket = array->data + i;
+        if (VORN_LIKELY(bucket->key == name)) return &bucket->val;
+        if (bucket->h == h) *unsure = true;
+        i = bucket->val.next;
+    }
+    return nullptr;
+}
+
+VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
+    if (VORN_LIKELY(index->tag_word == VVAL_LONG)) {
+        *unsure = false;
+        return vm_peek_index(array, index->num);
+    }
+    if (VORN_LIKELY(index->is_string())) return vm_peek_name(array, index->str, unsure);
+    *unsure = true;
+    return nullptr;
+}
+VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
+    bool unsure;
+    return vm_peek(array, index, &unsure);
+}
+// May a string stand for an integer? Literals that do have become one.
+VM_INLINE bool vm_may_be_integer(const vval* index, bool literal) {
+    return !literal && index->is_string() && static_cast<signed char>(*index->str->bytes) <= '9';
+}
+
+// By text, for slow parts. A string's block goes on to the next multiple of 8 bytes, so whole words can be compared.
+VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
+    if (a->len != b->len) return false;
+    const char *x = a->bytes, *y = b->bytes;
+    uint64_t v, w;
+    size_t left = a->len;
+    for (; left > 8; left -= 8, x += 8, y += 8) {
+        std::memcpy(&v, x, 8);
+        std::memcpy(&w, y, 8);
+        if (v != w) return false;
+    }
+    std::memcpy(&v, x, 8);
+    std::memcpy(&w, y, 8);
+    return !left || (v ^ w) << (64 - 8 * left) == 0;
+}
+// Null also for a string that may stand for an integer, and for an index that is none.
+inline vval* vm_find_by_text(const vorn_array* array, const vval* index, bool literal) {
+    if (!index->is_string() || vm_may_be_integer(index, literal)) return nullptr;
+    vorn_string* name = index->str;
+    uint64_t h = vorn_string_hash(name);
+    for (uint32_t i = vorn_hash_slot(array, h); i != VORN_INVALID_INDEX;) {
+        vorn_hash_bucket* bucket = array->data + i;
+        if (bucket->h == h && bucket->key && vm_same_text(bucket->key, name)) return &bucket->val;
+        i = bucket->val.next;
+    }
+    return nullptr;
+}
+
+// The container's array, when it can be written to as it is. Null: a case for the slow part.
+template <Kind A> VM_INLINE vorn_array* vm_array_to_write(Frame* f, Next op) {
+    vval* container = f->slot(op->op1);
+    if constexpr (A != Kind::Cv) {
+        if (VORN_UNLIKELY(!container->is_indirect())) return nullptr;
+        container = container->indirect;
+    }
+    container = vval_deref(container);
+    return VORN_LIKELY(container->is_array() && container->arr->gc.refcount == 1) ? container->arr : nullptr;
+}
+
+inline vorn_array* vm_array_to_write(Frame* f, Next op) {
+    return op->op1_type == OPERAND_CV ? vm_array_to_write<Kind::Cv>(f, op) : vm_array_to_write<Kind::Var>(f, op);
+}
+
+// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
+// isn't a list.
+VM_INLINE vval* vm_next_of_list(vorn_array* array) {
+    uint32_t at = array->used;
+    if (VORN_UNLIKELY(!array->is_packed() || at >= array->size || array->next_free != at)) return nullptr;
+    vorn_hash_bucket* bucket = array->data + at;
+    bucket->h = at;
+    bucket->key = nullptr;
+    array->used = at + 1;
+    array->next_free = at + 1;
+    ++array->count;
+    return &bucket->val;
+}
+
+// ---- keys ----
+
+enum class vm_key_use { Fetch, Unset, Isset, Literal };
+
+// Null to string: makes a key without a report, that is, without running script code.
+VM_INLINE bool vm_index_is_quiet(const vval* index) {
+    return static_cast<uint8_t>(vval_deref(index)->tag - VVAL_NULL) <= VVAL_STRING - VVAL_NULL;
+}
+// False: values of this type are no keys, which has been reported. Strings among the literals never stand for integers.
+bool vm_make_key(vm_key* key, const vval* index, bool literal, vm_key_use use);
+// The key that operand 2 gives. The place, if any, is held when there is something to report.
+bool vm_operand_key(Frame* f, Next op, vm_key* key, vm_key_use use, vm_place* place = nullptr);
+
+// A literal "12" is kept as the integer, and behind it as it was written, for containers other than arrays.
+VM_INLINE vval* vm_as_written(vval* index, bool literal) { return literal && index->aux == 1 ? index + 1 : index; }
+
+// ---- elements of any array ----
+
+// An emptied variable behind an element of the table of globals counts as absent.
+inline vval* vm_find_element(const vorn_array* array, const vm_key& key) {
+    return vorn_hash_through_indirect(vm_find_key(array, key));
+}
+vval* vm_add_element(vorn_array* array, const vm_key& key); // an absent one, as null
+// The cell for a write, in mode FETCH_W, FETCH_RW or FETCH_UNSET; or the one behind the last. Null: there is none.
+vval* vm_keyed_cell(vm_place* place, const vm_key& key, int mode);
+vval* vm_next_cell(vm_place* place);
+
+// ---- reading ----
+
+// The element's value with a holder, or null. The container lies where script code can't move it.
+void vm_read_element(vval* to, vval* container, vval* index, bool literal, int mode); // FETCH_R or FETCH_IS
+Next vm_read_list_element(Frame* f, Next op);                                         // a fetch of destructuring, whole
+// The instruction's fetch for a write, in mode FETCH_W, FETCH_RW or FETCH_UNSET.
+Next vm_fetch_element_for_write(Frame* f, Next op, int mode);
+
+// ---- string offsets ----
+
+int64_t vorn_string_offset_for_write(vval* index, int mode);
+void vorn_report_string_offset_write(); // throws what the instruction that wants to write deserves
+
+// ---- reports ----
+
+VM_COLD void vorn_report_missing_offset(int64_t index);
+VM_COLD void vorn_report_missing_key(const vorn_string* name);
+VM_COLD void vorn_report_bad_offset_type();
+VM_COLD void vorn_report_resource_offset(const vorn_resource* resource);
+VM_COLD void vorn_report_append_occupied();
+VM_COLD void vorn_report_scalar_as_array();
+VM_COLD void vorn_report_object_not_array();
+VM_COLD void vorn_report_string_append();
+// A by-reference argument from a temporary: throws, ends the instruction.
+VM_COLD Next vorn_report_temporary_write(Frame* f, Next op);
+
+inline void vm_report_missing(const vm_key& key) {
+    if (key.name) vorn_report_missing_key(key.name);
+    else vorn_report_missing_offset(key.index);
+}

@@ -1,0 +1,139 @@
+// Writing to elements and properties where script code may interfere.
+//
+// A write goes through pointers: to a variable, or to what the fetches before it found in arrays and objects and left
+// in their result slots. A notice, a conversion or a destructor runs script code, which may move, share or free all of
+// that. So an instruction names its first operand by a place, tells it before each call out, and asks it for the cell
+// again afterwards:
+//
+//     vm_place place(f, op);
+//     place.hold();
+//     … call out …
+//     vorn_array* array = place.array(); // null: the array isn't there any more, and the write goes to nothing
+//
+// Nobody counts on a place's behalf what lies in arrays, or script code that writes there would write into a copy. The
+// way from the variable is remembered by its keys instead, and walked again.
+#pragma once
+
+#include "assign.h"
+
+// ---- from the fast path to the slow part ----
+
+// Handlers call their slow part by way of this. Where the compiler takes a call for rare, it makes room for it only
+// there; else every run would save registers for it. The slow part itself is not rare.
+#define VM_SECOND VORN_HOT VM_SLOW
+template <auto Second, class... Arg> VM_COLD Next vm_second(Frame* f, Next op, Arg... arg) {
+    return Second(f, op, arg...);
+}
+
+// ---- operands of any kind, for slow parts that serve all of them ----
+
+VM_INLINE vval* operand_at(Frame* f, Next op, uint8_t kind, uint32_t field) {
+    return kind == OPERAND_CONST ? operand<Kind::Const>(f, op, field) : f->slot(field);
+}
+VM_INLINE vval* defined_at(Frame* f, uint8_t kind, vval* value, uint32_t field) {
+    return VORN_UNLIKELY(value->is_undef()) && kind == OPERAND_CV ? report_undefined_variable(f, field) : value;
+}
+VM_INLINE void free_operand_at(Frame* f, uint8_t kind, uint32_t field) {
+    if (kind & OPERAND_TMPVAR) vval_release_nogc(f->slot(field));
+}
+
+// The value of an operand with a holder: temporaries and variables give theirs. References are unwrapped.
+VM_INLINE void vm_take_at(vval* to, uint8_t kind, vval* value) {
+    if (kind & OPERAND_TMPVAR) vm_take<Kind::Var>(to, value);
+    else vval_copy_deref(to, value);
+}
+
+// ---- keys ----
+
+struct vm_key {
+    vorn_string* name; // with a holder; null: the integer
+    int64_t index;
+
+    void release() const {
+        if (name) vorn_string_release(name);
+    }
+};
+
+inline vval* vm_find_key(const vorn_array* array, const vm_key& key) {
+    return key.name ? vorn_hash_find(array, key.name) : vorn_hash_index_find(array, static_cast<uint64_t>(key.index));
+}
+
+// ---- arrays for a write ----
+
+vorn_array* vm_separate(vval* array);
+
+// An array of the cell's own. Not vval_separate(): the table of global variables has an uncounted cell and stays.
+VM_INLINE vorn_array* vm_own_array(vval* array) {
+    return VORN_LIKELY(array->arr->gc.refcount == 1) ? array->arr : vm_separate(array);
+}
+
+// Stores a value, whose holder moves in, as `=` does. The result, if any, is there before the old value goes: its
+// destructor may take the cell along.
+void vm_store(vval* cell, vval* value, vval* result);
+
+// Drops a holder of what an indirect result may point into; if it was the last one, the result keeps the value itself.
+void vm_drop_owner(vorn_refcounted* owner, vval* result);
+
+// ---- a value that follows as data ----
+
+inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? result(f, op) : nullptr; }
+inline void vm_drop_data(Frame* f, Next op) { free_operand_at(f, op[1].op1_type, op[1].op1); }
+
+// ---- the place ----
+
+struct vm_step { // from a container to one of its elements
+    vm_step* next;
+    vval* fetched; // the slot that points to the element
+    vm_key key;
+};
+
+struct vm_place {
+    Frame* f;
+    Next op;
+    vval* operand;
+
+    vm_place(Frame* frame, Next instruction)
+        : f(frame), op(instruction),
+          operand(instruction->op1_type == OPERAND_UNUSED
+                      ? &frame->This
+                      : operand_at(frame, instruction, instruction->op1_type, instruction->op1)) {}
+
+    void hold(); // before a call out; each of them but the first is free
+
+    // Where a variable is read before it is changed.
+    void report_undefined() {
+        if (op->op1_type != OPERAND_CV || VORN_LIKELY(!operand->is_undef())) return;
+        hold();
+        report_undefined_variable(f, op->op1);
+    }
+    // Operand 2, reported when undefined.
+    vval* second() {
+        vval* value = operand_at(f, op, op->op2_type, op->op2);
+        if (VORN_LIKELY(!value->is_undef())) return value;
+        hold();
+        return defined_at(f, op->op2_type, value, op->op2);
+    }
+
+    // What the operand names, or null when it is gone.
+    vval* cell() { return VORN_LIKELY(!held) ? vval_follow(operand) : find(); }
+    void take_data(vval* value); // with a holder; reported when undefined
+    // The array there, ready for a write; made where there is nothing yet. Null when it is gone, or something else.
+    vorn_array* array();
+
+    // Ends the instruction: frees operand 2, and operand 1 when it is no pointer to something else. An indirect result
+    // may point into what goes now.
+    void finish(vval* result = nullptr);
+
+private:
+    bool held = false;
+    vorn_refcounted* record; // the object or reference where the way begins; null: in the frame
+    vval* root;              // its first cell,
+    vorn_array** table;      // or where the table is that has the first key
+    vm_step* steps;
+    vorn_array* owner; // the array that is going to be written to; null: there was none
+
+    vval* find();
+    void let_go(vval* result);
+    bool trace_back(Next maker, vval* fetched);
+    void add_step(vval* fetched);
+};
