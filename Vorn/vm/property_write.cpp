@@ -1,0 +1,261 @@
+// Changing properties: assignment, increment and decrement, unset; isset and empty of them.
+#include "property.h"
+
+#include "vorn_errors.h"
+
+vval* vm_property_cell(vm_member& property, int mode) {
+    if (vval* cell = vm_cached_cell(property)) return cell;
+    auto* get_cell = property.handlers()->get_property_ptr_ptr;
+    return get_cell ? get_cell(&property.object, &property.name, mode, property.cache) : nullptr;
+}
+
+void vm_unwrap_value(vval* value) {
+    if (!value->is_object() || VORN_LIKELY(!value->obj->handlers->get_value)) return;
+    vval object = *value, own{};
+    vval_copy_deref(value, object.obj->handlers->get_value(&object, &own));
+    vval_release(&object);
+}
+
+bool vm_read_for_change(vm_member& property, vval* value) {
+    vval own;
+    own.set_undef();
+    vval* found = property.handlers()->read_property(&property.object, &property.name, FETCH_R, property.cache, &own);
+    vval_copy_deref(value, found);
+    if (found == &own) vval_release(&own);
+    if (!has_exception()) {
+        vm_unwrap_value(value);
+        return true;
+    }
+    vval_release(value);
+    return false;
+}
+
+// ---- assignment ----
+
+// Added to the table at once, where nothing else has a say in it.
+static bool add_dynamic_property(vm_member& property, vval* value) {
+    void** cache = property.own_cache();
+    vorn_object* object = property.object.obj;
+    if (!cache || reinterpret_cast<intptr_t>(cache[1]) > 0 || object->ce->magic_set) return false;
+    if (property.handlers()->write_property != vorn_std_write_property) return false;
+    if (!object->properties) rebuild_object_properties(object);
+    vorn_hash_update(vorn_own_properties(object), property.name.str, value);
+    return true;
+}
+
+void vm_store_property(vm_member& property, vval* value, vval* to) {
+    if (vval* cell = vm_cached_cell(property)) return vm_store(cell, value, to);
+    if (add_dynamic_property(property, value)) {
+        if (to) vval_copy(to, value);
+        return;
+    }
+    if (auto* write_property = property.handlers()->write_property) {
+        write_property(&property.object, &property.name, value, property.cache);
+        if (to) vval_copy(to, value);
+    } else {
+        if (to) to->set_null();
+        vm_report_property(&property.name, [](const char* name) {
+            vorn_error(E_WARNING, "Attempt to assign property '%s' of non-object", name);
+        });
+    }
+    vval_release(value);
+}
+
+namespace {
+
+constexpr bool writable(Kind k) { return k == Kind::Cv || k == Kind::None || is_tmpvar(k); }
+
+VM_SECOND Next assign(Frame* f, Next op) {
+    if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
+    f->opline = op;
+    vm_place place(f, op);
+    vm_member property;
+    vval value, *to = vm_wanted_result(f, op);
+    vm_take_name(&place, &property, op->extended_value);
+    place.take_data(&value);
+    if (vm_take_object(&place, &property) || vorn_make_object_on_assign(&place, &property)) {
+        vm_store_property(property, &value, to);
+        property.release_object();
+    } else {
+        if (to) to->set_null();
+        vval_release(&value);
+    }
+    property.release_name();
+    place.finish();
+    return f->opline + 2;
+}
+
+struct Assign {
+    template <Kind A, Kind B, int Data>
+    requires(writable(A) && B != Kind::None && Data != int(Kind::None)) static VM_INLINE Next run(Frame* f, Next op) {
+        if constexpr (B == Kind::Const) {
+            constexpr Kind D = static_cast<Kind>(Data);
+            vorn_object* object = vm_object_to_write<A>(f, op);
+            if (VORN_UNLIKELY(!object)) return vm_second<assign>(f, op);
+            vval* value = operand<D>(f, op + 1, op[1].op1);
+            if (D == Kind::Cv && VORN_UNLIKELY(value->is_undef())) return vm_second<assign>(f, op);
+            if ((D == Kind::Cv || D == Kind::Var) && VORN_UNLIKELY(value->is_reference()))
+                return vm_second<assign>(f, op);
+            vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
+            if (VORN_UNLIKELY(!cell || cell->tag_word > VVAL_ARRAY))
+                return vm_second<assign>(f, op); // absent, counted or indirect
+            if constexpr (D == Kind::Const || D == Kind::Cv) vval_copy(cell, value);
+            else vval_move(cell, value);
+            if (result_used(op)) vval_copy(result(f, op), cell);
+            return op + 2;
+        }
+        return vm_second<assign>(f, op);
+    }
+};
+
+// ---- increment and decrement ----
+
+template <int Step> void step(vval* value) { (Step > 0 ? increment_function : decrement_function)(value); }
+
+template <int Step, bool Post> void step_by_handlers(vm_member& property, vval* to) {
+    vval value;
+    if (!property.handlers()->read_property || !property.handlers()->write_property) {
+        if (to) to->set_null();
+        vorn_error(E_WARNING, "Attempt to increment/decrement property of non-object");
+    } else if (!vm_read_for_change(property, &value)) {
+        if (to) to->set_null();
+    } else {
+        if (to && Post) vval_copy(to, &value);
+        step<Step>(&value);
+        if (to && !Post) vval_copy(to, &value);
+        property.handlers()->write_property(&property.object, &property.name, &value, property.cache);
+        vval_release(&value);
+    }
+}
+
+template <int Step, bool Post> void step_property(vm_member& property, vval* to) {
+    vval* cell = vm_property_cell(property, FETCH_RW);
+    if (cell) cell = vval_deref(cell);
+    if (!cell || cell->is_object()) return step_by_handlers<Step, Post>(property, to); // operators of objects call out
+    if (cell->is_error()) {
+        if (to) to->set_null();
+        return;
+    }
+    if (to && Post) vval_copy(to, cell);
+    step<Step>(cell);
+    if (to && !Post) vval_copy(to, cell);
+}
+
+template <int Direction, bool Post> struct Change {
+    template <Kind A, Kind B>
+    requires(writable(A) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        if constexpr (B == Kind::Const) {
+            vorn_object* object = vm_object_to_write<A>(f, op);
+            if (VORN_UNLIKELY(!object)) return vm_second<general>(f, op);
+            vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
+            int64_t before, after;
+            if (VORN_UNLIKELY(!cell || cell->tag_word != VVAL_LONG)) return vm_second<general>(f, op);
+            before = cell->num;
+            if (VORN_UNLIKELY(__builtin_add_overflow(before, Direction, &after))) return vm_second<general>(f, op);
+            cell->num = after;
+            if (Post || result_used(op)) result(f, op)->set_long(Post ? before : after);
+            return op + 1;
+        }
+        return vm_second<general>(f, op);
+    }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
+        f->opline = op;
+        vm_place place(f, op);
+        vm_member property;
+        vval* to = Post ? result(f, op) : vm_wanted_result(f, op);
+        place.report_undefined();
+        vm_take_name(&place, &property, op->extended_value);
+        if (vm_take_object(&place, &property) || vorn_make_object_on_assign(&place, &property)) {
+            step_property<Direction, Post>(property, to);
+            property.release_object();
+        } else if (to) {
+            to->set_null();
+        }
+        property.release_name();
+        place.finish();
+        return resume_after(f);
+    }
+};
+
+// ---- unset, isset, empty ----
+
+struct Unset {
+    template <Kind A, Kind B>
+    requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
+        f->opline = op;
+        vm_place place(f, op);
+        vm_member property;
+        place.report_undefined();
+        vm_take_name(&place, &property, op->extended_value);
+        if (vm_take_object(&place, &property)) {
+            if (auto* unset_property = property.handlers()->unset_property)
+                unset_property(&property.object, &property.name, property.cache);
+            else
+                vm_report_property(&property.name, [](const char* name) {
+                    vorn_error(E_NOTICE, "Trying to unset property '%s' of non-object", name);
+                });
+            property.release_object();
+        }
+        property.release_name();
+        place.finish();
+        return resume_after(f);
+    }
+};
+
+struct Isset {
+    static constexpr uint32_t EMPTY_TEST = 1; // in the extended value, beside the cache's offset
+
+    template <Kind A, Kind B>
+    requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+        if constexpr (B == Kind::Const && (A == Kind::Cv || A == Kind::None)) {
+            vorn_object* object = vm_object_to_read<A>(f, op);
+            if (VORN_UNLIKELY(!object)) return vm_second<general>(f, op);
+            void** cache = cache_at(f, op->extended_value & ~EMPTY_TEST);
+            vval* cell = vm_peek_property(object, operand2<B>(f, op)->str, cache);
+            if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
+            if (!(op->extended_value & EMPTY_TEST)) return branch_on(f, op, cell->tag > VVAL_NULL);
+            if (cell->tag <= VVAL_TRUE) return branch_on(f, op, cell->tag != VVAL_TRUE);
+        }
+        return vm_second<general>(f, op);
+    }
+    static VM_SECOND Next general(Frame* f, Next op) {
+        if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
+        f->opline = op;
+        vm_place place(f, op);
+        vm_member property;
+        bool empty = op->extended_value & EMPTY_TEST, has = false;
+        vm_take_name(&place, &property, op->extended_value & ~EMPTY_TEST);
+        if (vm_take_object(&place, &property)) {
+            if (auto* has_property = property.handlers()->has_property)
+                has = has_property(&property.object, &property.name, empty, property.cache);
+            else
+                vm_report_property(&property.name, [](const char* name) {
+                    vorn_error(E_NOTICE, "Trying to check property '%s' of non-object", name);
+                });
+            property.release_object();
+        }
+        property.release_name();
+        place.finish();
+        if (has_exception()) {
+            result(f, op)->set_undef();
+            return vm_rethrow(f);
+        }
+        return branch_on(f, op, has != empty);
+    }
+};
+
+} // namespace
+
+const vm_entry vm_property_write[] = {
+    instruction<VORN_ASSIGN_OBJ, Assign>(),
+    instruction<VORN_PRE_INC_OBJ, Change<1, false>>(),
+    instruction<VORN_PRE_DEC_OBJ, Change<-1, false>>(),
+    instruction<VORN_POST_INC_OBJ, Change<1, true>>(),
+    instruction<VORN_POST_DEC_OBJ, Change<-1, true>>(),
+    instruction<VORN_UNSET_OBJ, Unset>(),
+    instruction<VORN_ISSET_ISEMPTY_PROP_OBJ, Isset>(),
+    {},
+};
