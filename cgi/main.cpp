@@ -4,6 +4,7 @@
 #include <string>
 
 #include "vorn.h"
+#include "vorn_compile.h"
 #include "vorn_exceptions.h"
 #include "vorn_execute.h"
 #include "vorn_format.h"
@@ -82,6 +83,7 @@ int main(int argc, char** argv) {
 
     vorn_interned_strings_activate();
     vorn_activate();
+    vorn_activate_auto_globals();
     vorn_activate_modules();
     vorn_file_handle file{};
     file.type = VORN_HANDLE_FILENAME;
