@@ -326,6 +326,7 @@ struct vorn_nullable_value_parameter {
 
 // Arrays to be changed, and arrays or objects. To is vval* or vorn_array*.
 template <class To, bool or_object, bool writable> struct vorn_elements_parameter {
+    static constexpr bool read_twice = writable;
     To& to;
     VORN_INLINE bool take(vval* arg) const {
         arg = vval_deref(arg);
@@ -344,7 +345,14 @@ template <class To, bool or_object, bool writable> struct vorn_elements_paramete
     void set_null() const { to = nullptr; }
 };
 
+// The variable behind a reference may get another value while a later argument is converted, by script code that this
+// runs. So what is written to is looked up again in the end.
+template <class T> inline constexpr bool vorn_read_twice = false;
+template <class T>
+requires T::read_twice inline constexpr bool vorn_read_twice<T> = true;
+
 template <class Parameter> struct vorn_nullable_parameter {
+    static constexpr bool read_twice = vorn_read_twice<Parameter>;
     Parameter inner;
     VORN_INLINE bool take(vval* arg) const { return inner.take(arg); }
     bool convert(vval* arg, uint32_t number) const {
@@ -444,6 +452,7 @@ struct vorn_arg_reader {
     int count;
     int at;
     int after_rest;
+    bool again = false;
 
     VORN_INLINE bool read(const vorn_optional_mark&) { return true; }
     VORN_INLINE bool read(std::span<vval>& rest) {
@@ -457,8 +466,19 @@ struct vorn_arg_reader {
     template <class T> VORN_INLINE bool read(T& to) {
         if (at >= count) return true; // an optional one that wasn't given
         vval* arg = args + at++;
+        if (again && !vorn_read_twice<T>) return true;
         auto parameter = vorn_parameter_of(to);
         return VORN_LIKELY(parameter.take(arg)) || parameter.convert(arg, static_cast<uint32_t>(at));
+    }
+    template <class... To> VORN_INLINE bool read_all(To&... to) {
+        int start = at;
+        if (!(... && read(to))) return false;
+        if constexpr (sizeof...(To) > 1 && (... || vorn_read_twice<To>)) {
+            at = start;
+            again = true;
+            return (... && read(to));
+        }
+        return true;
     }
 };
 
@@ -471,8 +491,7 @@ template <class... To> VORN_INLINE bool read_args(vorn_execute_data* frame, To&&
         vorn_wrong_parameters_count_error(counts.min, counts.max);
         return false;
     }
-    [[maybe_unused]] vorn_arg_reader reader{frame->arg(1), count, 0, counts.after_rest};
-    return (... && reader.read(to));
+    return vorn_arg_reader{frame->arg(1), count, 0, counts.after_rest}.read_all(to...);
 }
 
 // The same for a function that is also a method. The object is `this`, or the first argument without one.
@@ -492,5 +511,5 @@ VORN_INLINE bool read_method_args(vorn_execute_data* frame, vorn_instance_parame
     } else if (!reader.read(object)) {
         return false;
     }
-    return (... && reader.read(to));
+    return reader.read_all(to...);
 }

@@ -417,6 +417,33 @@ TEST(Parameters, ChangeOnlyTheVariableThatWasPassed) {
     for (vval* value : {&list, &note, static_cast<vval*>(&shared)}) vval_release(value);
 }
 
+void append_text(vorn_execute_data* frame, vval* result) {
+    vorn_array* array;
+    vorn_string* text;
+    if (!read_args(frame, writable(array), text)) return;
+    vval copy = made(&vval::set_string, vorn_string_copy(text));
+    vorn_hash_next_index_insert(array, &copy);
+}
+
+TEST(Parameters, ChangeTheValueThatIsThereInTheEnd) {
+    static vval list, copy;
+    list = reference_to(test_list({0}));
+    fake_object object;
+    object.handlers.cast_object = [](vval*, vval* result, int) {
+        vval other = test_list({7});
+        vval_copy(&copy, &other);
+        vval_replace(&list.ref->val, &other); // the old array is gone, and somebody else has the new one
+        result->set_new_string(vorn_string_init("text"));
+        return SUCCESS;
+    };
+    native_call call(append_text);
+    call({list, object.value});
+    EXPECT_EQ(show(&list), "[0=>7, 1=>'text']");
+    EXPECT_EQ(show(&copy), "[0=>7]");
+    vval_release(&list);
+    vval_release(&copy);
+}
+
 // ---- mistakes in letters ----
 
 TEST(Parameters, LettersAreChecked) {
