@@ -66,6 +66,13 @@ bool is_variable_name(vorn_ast* ast) {
     return !name.empty() && !(name[0] >= '0' && name[0] <= '9') && std::all_of(name.begin(), name.end(), is_name_byte);
 }
 
+// Of a function or class, not a string that is called.
+bool is_qualified_name(vorn_ast* ast) {
+    if (!is_string_leaf(ast)) return false;
+    std::string_view name = vorn_view(vorn_ast_get_str(ast));
+    return !name.empty() && std::all_of(name.begin(), name.end(), [](char c) { return c == '\\' || is_name_byte(c); });
+}
+
 // As it is written, whatever it refers to.
 void write_raw_name(smart_str* out, vorn_ast* ast, place at) {
     if (is_string_leaf(ast)) put(out, vorn_view(vorn_ast_get_str(ast)));
@@ -701,7 +708,7 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
         }
         return write_unknown(out, ast, at);
     case VORN_AST_VVAL:
-        if (parent && begins_with_name(parent) && is_string_leaf(ast)) return write_qualified_name(out, ast, at);
+        if (parent && begins_with_name(parent) && is_qualified_name(ast)) return write_qualified_name(out, ast, at);
         return write_value(out, vorn_ast_get_vval(ast), at);
     case VORN_AST_RESOLVED_CONSTANT: return put(out, vorn_view(vorn_ast_get_str(ast)));
     case VORN_AST_CONSTANT: return write_qualified_name(out, child[0], at);

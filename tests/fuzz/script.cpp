@@ -13,5 +13,6 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, size_t size) {
     vorn_guard([&] { tokens_of(source, VORN_SCAN_INITIAL); });
     take_exception();
     vorn_guard([&] { exported(source); });
+    engine_take_errors();
     return 0;
 }

@@ -72,6 +72,8 @@ TEST(Export, ExpressionsReadBackAsTheyWere) {
                                  "(A::B)->c",
                                  "A::B[0]",
                                  "(FOO)->x",
+                                 "'A::b'()",
+                                 "'a b'::c()",
                                  "'a'->b",
                                  "[1][0]",
                                  "($a . 'b')::c()",
