@@ -102,6 +102,7 @@ void vorn_executor_activate() {
     eg.exception = nullptr;
     eg.previous_exception = nullptr;
     eg.forced_scope = nullptr;
+    eg.trampoline.common.name = nullptr; // free, even if a fatal error ended the last request inside its call
     eg.iterator_capacity = 16;
     eg.iterators_used = 0;
     eg.iterators = eg.iterator_slots;

@@ -27,6 +27,12 @@ static_assert(sizeof(vorn_vm_stack_page) == 32);
 static_assert(sizeof(vorn_fcall_info) == 56 && sizeof(vorn_fcall_info_cache) == 32);
 static_assert(sizeof(vorn_extension) == 208);
 static_assert(sizeof(vorn_object) == 40 && offsetof(vorn_object, ce) == 16);
+static_assert(sizeof(vorn_object_handlers) == 224 && offsetof(vorn_object_handlers, read_property) == 32 &&
+              offsetof(vorn_object_handlers, compare_values) == 216);
+static_assert(sizeof(vorn_class_entry) == 448 && offsetof(vorn_class_entry, ce_flags) == 28 &&
+              offsetof(vorn_class_entry, function_table) == 64 && offsetof(vorn_class_entry, constructor) == 232 &&
+              offsetof(vorn_class_entry, create_object) == 344);
+static_assert(sizeof(vorn_property_info) == 32 && sizeof(vorn_class_constant) == 32);
 static_assert(offsetof(vorn_executor_globals, timed_out) == offsetof(vorn_executor_globals, vm_interrupt) + 1);
 
 // How a bucket's value reads through the packed flag bytes and the whole flags word.
