@@ -312,6 +312,7 @@ struct collection {
         uint32_t count = 0;
         for (uint32_t i = first_index, end = gc_state.next_fresh; i < end; ++i) {
             vorn_refcounted* root = record_of(gc_state.buffer[i]);
+            if (colour_of(root) == PURPLE) continue; // noted meanwhile, by an object that was asked for its contents
             gc_state.buffer[i] = mark_entry(root, GARBAGE);
             if (colour_of(root) != WHITE) continue;
             paint(root, BLACK);
