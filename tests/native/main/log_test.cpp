@@ -1,8 +1,12 @@
-// What reaches the system log. The C library's functions are replaced here.
+// Where log lines go. The C library's functions for the system log are replaced here.
 #include <syslog.h>
 
 #include <cstdarg>
+#include <filesystem>
+#include <fstream>
 #include <vector>
+
+#include <gmock/gmock.h>
 
 #include "tests/native/main/host.h"
 
@@ -24,9 +28,9 @@ void syslog(int priority, const char* format, ...) {
 
 namespace {
 
-struct syslog_test : host_test {};
+struct log_test : host_test {};
 
-TEST_F(syslog_test, filters) {
+TEST_F(log_test, filters_of_the_system_log) {
     char ident[] = "kiv", target[] = "syslog";
     core_globals.syslog_ident = ident;
     core_globals.syslog_facility = LOG_USER;
@@ -43,6 +47,28 @@ TEST_F(syslog_test, filters) {
     EXPECT_EQ(log(KIV_SYSLOG_FILTER_ASCII), (lines{"5 100%s\\x09\\xc3\\xbc\\x7f", "5 next"}));
     EXPECT_EQ(log(KIV_SYSLOG_FILTER_RAW), (lines{"5 100%s\tü\x7f\nnext"}));
     EXPECT_FALSE(core_globals.in_error_log);
+}
+
+TEST_F(log_test, a_file_or_else_the_server) {
+    zovu_module_record.log_message = [](const char* message, int) { logged.push_back(message); };
+    std::string folder = testing::TempDir() + "kiv-log.XXXXXX";
+    mkdtemp(folder.data());
+    std::string file = folder + "/errors";
+    core_globals.error_log = file.data();
+    logged.clear();
+    kiv_log_err_with_severity("first", LOG_ERR);
+    kiv_log_err_with_severity("second", LOG_ERR);
+    EXPECT_TRUE(logged.empty());
+    std::ifstream lines(file);
+    for (const char* message : {"first", "second"}) {
+        std::string line;
+        std::getline(lines, line);
+        EXPECT_THAT(line, testing::ContainsRegex("^\\[[0-9]{2}-[A-Z][a-z]{2}-[0-9]{4} [0-9:]{8} [^ ]+\\] " +
+                                                 std::string(message) + "$"));
+    }
+    std::filesystem::remove_all(folder);
+    kiv_log_err_with_severity("third", LOG_ERR); // the folder is gone
+    EXPECT_EQ(logged, std::vector<std::string>{"third"});
 }
 
 } // namespace
