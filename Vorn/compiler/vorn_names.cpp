@@ -143,7 +143,7 @@ vorn_string* vorn_string_concat3(const char* a, size_t a_length, const char* b, 
 
 void* vorn_hash_find_ptr_lowercase(vorn_array* table, const char* name, size_t length) {
     char small[256];
-    char* lower = length <= sizeof small ? small : static_cast<char*>(_emalloc(length));
+    char* lower = length < sizeof small ? small : static_cast<char*>(_emalloc(length + 1)); // a NUL follows
     vorn_str_tolower_copy(lower, name, length);
     void* found = vorn_hash_str_find_ptr(table, {lower, length});
     if (lower != small) _efree(lower);
