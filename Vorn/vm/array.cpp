@@ -42,15 +42,14 @@ void add(Frame* f, Next op, vorn_array* array) {
     free_operand_at(f, op->op2_type, op->op2);
 }
 
-// Behind a list's last element, when nothing has to be looked at or reported.
-VM_INLINE bool add_plainly(Frame* f, Next op, vorn_array* array) {
-    const vval* value = operand_at(f, op, op->op1_type, op->op1);
-    bool plain = op->op2_type == OPERAND_UNUSED && !(op->extended_value & BY_REFERENCE);
-    if (VORN_UNLIKELY(!plain || value->is_reference() || value->is_undef())) return false;
-    vval* cell = vm_next_of_list(array);
+// Stores what needs no look, no report and no further holder but the element's. False: a case for add().
+VM_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool owned, const vval* name) {
+    bool plain = !(op->extended_value & BY_REFERENCE) && !value->is_reference() && !value->is_undef();
+    if (VORN_UNLIKELY(!plain)) return false;
+    vval* cell = name ? vm_next_by_name(array, name->str) : vm_next_of_list(array);
     if (VORN_UNLIKELY(!cell)) return false;
     vval_move(cell, value);
-    if (!(op->op1_type & OPERAND_TMPVAR)) vval_hold(cell);
+    if (!owned) vval_hold(cell);
     return true;
 }
 
@@ -61,9 +60,13 @@ struct Init {
         f->opline = op;
         vorn_array* array = vorn_new_array(op->extended_value >> SIZE_SHIFT);
         result(f, op)->set_new_array(array);
+        const vval *key = operand_at(f, op, op->op2_type, op->op2), *name = nullptr;
+        if (op->op2_type == OPERAND_CONST && key->is_string()) name = key;
         if (op->extended_value & NOT_PACKED) vorn_hash_real_init_mixed(array);
         else if (op->op2_type == OPERAND_UNUSED) vorn_hash_real_init_packed(array);
-        if (!add_plainly(f, op, array)) add(f, op, array);
+        const vval* value = operand_at(f, op, op->op1_type, op->op1);
+        bool simple = name || op->op2_type == OPERAND_UNUSED;
+        if (!simple || !add_plainly(op, array, value, op->op1_type & OPERAND_TMPVAR, name)) add(f, op, array);
         return resume_after(f);
     }
 };
@@ -71,7 +74,13 @@ struct Init {
 struct Add {
     template <Kind A, Kind B>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        if (B == Kind::None && VORN_LIKELY(add_plainly(f, op, result(f, op)->arr))) return op + 1;
+        if constexpr (B == Kind::None || B == Kind::Const) {
+            const vval* name = nullptr;
+            if constexpr (B == Kind::Const) name = operand2<B>(f, op);
+            bool simple = B == Kind::None || name->is_string();
+            if (VORN_LIKELY(simple && add_plainly(op, result(f, op)->arr, operand1<A>(f, op), is_tmpvar(A), name)))
+                return op + 1;
+        }
         return vm_second<general>(f, op);
     }
     static VM_SECOND Next general(Frame* f, Next op) {
@@ -132,12 +141,13 @@ struct Count {
     template <Kind A>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
-        if (VORN_UNLIKELY(!value->is_array() || (is_tmpvar(A) && operand->is_counted())))
-            return vm_second<general>(f, op);
+        bool is_last = is_tmpvar(A) && operand->is_counted() && operand->counted->refcount == 1;
+        if (VORN_UNLIKELY(is_last || !value->is_array())) return vm_second<general>(f, op);
         // Only tables with indirect elements have more buckets than elements that count.
         if (VORN_UNLIKELY(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND || value->arr == &executor_globals.symbol_table))
             return vm_second<general>(f, op);
         result(f, op)->set_long(value->arr->count);
+        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
         return op + 1;
     }
     static VM_SECOND Next general(Frame* f, Next op) {

@@ -229,21 +229,30 @@ bool has_element(Frame* f, Next op, vval* container, bool empty) {
 struct Isset {
     template <Kind A, Kind B>
     requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *container = operand1<A>(f, op), *index = operand2<B>(f, op);
-        if ((is_tmpvar(A) && container->is_counted()) || (is_tmpvar(B) && index->is_counted()))
-            return vm_second<general>(f, op);
+        vval *operand = operand1<A>(f, op), *index = operand2<B>(f, op), *container = operand;
+        bool is_last = is_tmpvar(A) && operand->is_counted() && operand->counted->refcount == 1;
+        if (VORN_UNLIKELY(is_last || (is_tmpvar(B) && index->is_counted()))) return vm_second<general>(f, op);
         if constexpr (A == Kind::Cv) container = vval_deref(container);
         if (VORN_UNLIKELY(!container->is_array())) return vm_second<general>(f, op);
-        bool unsure;
+
+        bool unsure, truth, empty = op->extended_value & EMPTY_TEST;
         vval* found = vm_peek(container->arr, index, &unsure);
         if (!found) {
             if (unsure || vm_may_be_integer(index, B == Kind::Const)) return vm_second<general>(f, op);
-            return branch_on(f, op, op->extended_value & EMPTY_TEST);
+            truth = empty;
+        } else if (!empty) {
+            if (VORN_UNLIKELY(found->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
+            truth = found->tag > VVAL_NULL;
+        } else if (found->is_string()) {
+            const vorn_string* text = found->str;
+            truth = text->len == 0 || (text->len == 1 && text->bytes[0] == '0');
+        } else if (found->tag <= VVAL_LONG) {
+            truth = found->is_long() ? found->num == 0 : !found->is_true();
+        } else {
+            return vm_second<general>(f, op);
         }
-        if (VORN_UNLIKELY(found->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
-        if (!(op->extended_value & EMPTY_TEST)) return branch_on(f, op, found->tag > VVAL_NULL);
-        if (found->tag <= VVAL_TRUE) return branch_on(f, op, found->tag != VVAL_TRUE);
-        return vm_second<general>(f, op);
+        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
+        return branch_on(f, op, truth);
     }
     static VM_SECOND Next general(Frame* f, Next op) {
         f->opline = op;

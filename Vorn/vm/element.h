@@ -47,6 +47,40 @@ VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
     bool unsure;
     return vm_peek(array, index, &unsure);
 }
+// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
+// isn't a list.
+VM_INLINE vval* vm_next_of_list(vorn_array* array) {
+    uint32_t at = array->used;
+    if (VORN_UNLIKELY(!array->is_packed() || at >= array->size || array->next_free != at)) return nullptr;
+    vorn_hash_bucket* bucket = array->data + at;
+    bucket->h = at;
+    bucket->key = nullptr;
+    array->used = at + 1;
+    array->next_free = at + 1;
+    ++array->count;
+    return &bucket->val;
+}
+
+// The cell of a new element under a literal name, counted in like the one above. Null: there is no room, or perhaps
+// such an element.
+VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
+    uint32_t at = array->used;
+    constexpr uint8_t form = HASH_FLAG_PACKED | HASH_FLAG_INITIALIZED;
+    if (VORN_UNLIKELY((array->flags & form) != HASH_FLAG_INITIALIZED || at >= array->size)) return nullptr;
+    if (VORN_UNLIKELY(!name->is_interned())) return nullptr; // its holder would have to be counted
+    uint32_t* slot = &vorn_hash_slot(array, name->h);
+    for (uint32_t i = *slot; i != VORN_INVALID_INDEX; i = array->data[i].val.next)
+        if (array->data[i].h == name->h) return nullptr;
+    vorn_hash_bucket* bucket = array->data + at;
+    bucket->h = name->h;
+    bucket->key = name;
+    bucket->val.next = *slot;
+    *slot = at;
+    array->used = at + 1;
+    ++array->count;
+    return &bucket->val;
+}
+
 // May a string stand for an integer? Literals that do have become one.
 VM_INLINE bool vm_may_be_integer(const vval* index, bool literal) {
     return !literal && index->is_string() && static_cast<signed char>(*index->str->bytes) <= '9';
@@ -93,20 +127,6 @@ template <Kind A> VM_INLINE vorn_array* vm_array_to_write(Frame* f, Next op) {
 
 inline vorn_array* vm_array_to_write(Frame* f, Next op) {
     return op->op1_type == OPERAND_CV ? vm_array_to_write<Kind::Cv>(f, op) : vm_array_to_write<Kind::Var>(f, op);
-}
-
-// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
-// isn't a list.
-VM_INLINE vval* vm_next_of_list(vorn_array* array) {
-    uint32_t at = array->used;
-    if (VORN_UNLIKELY(!array->is_packed() || at >= array->size || array->next_free != at)) return nullptr;
-    vorn_hash_bucket* bucket = array->data + at;
-    bucket->h = at;
-    bucket->key = nullptr;
-    array->used = at + 1;
-    array->next_free = at + 1;
-    ++array->count;
-    return &bucket->val;
 }
 
 // ---- keys ----

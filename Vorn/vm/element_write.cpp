@@ -194,13 +194,12 @@ bool put_into_array(vm_place& place, const vm_key* key, vval* value, vval* to) {
     vorn_array* array = place.array();
     if (!array) return false;
     if (key) {
-        vval* cell = vm_find_key(array, *key);
-        if (cell) {
+        if (vval* cell = vm_find_key(array, *key)) {
             vm_store(vval_follow(cell), value, to);
             return true;
         }
-        cell = key->name ? vorn_hash_add_new(array, key->name, value)
-                         : vorn_hash_index_add_new(array, static_cast<uint64_t>(key->index), value);
+        if (key->name) vorn_hash_add_new(array, key->name, value);
+        else vorn_hash_index_add_new(array, static_cast<uint64_t>(key->index), value);
     } else if (!vorn_hash_next_index_insert(array, value)) {
         vorn_report_append_occupied();
         return false;
@@ -289,18 +288,24 @@ void assign_to_string(vm_place& place) {
     if (to) to->set_interned(vorn_one_char_string[byte]);
 }
 
-// Over an old value that is neither a reference nor an object.
-VM_SECOND Next replace(Frame* f, Next op, vval* cell) {
-    f->opline = op;
-    vval old = *cell;
-    vm_take_at(cell, op[1].op1_type, operand_at(f, op + 1, op[1].op1_type, op[1].op1));
-    if (result_used(op)) vval_copy(result(f, op), cell);
-    free_operand_at(f, op->op2_type, op->op2);
-    vval_release(&old);
-    return f->opline + 2;
+// The most common byte: one of a string, put into a string of the variable's own.
+bool put_byte(Frame* f, Next op) {
+    vval* cell = vval_deref(vval_follow(f->slot(op->op1)));
+    if (!cell->is_string() || !cell->is_counted() || cell->str->gc.refcount != 1 || appends(op)) return false;
+    const vval* index = operand_at(f, op, op->op2_type, op->op2);
+    const vval* value = operand_at(f, op + 1, op[1].op1_type, op[1].op1);
+    if (!index->is_long() || static_cast<uint64_t>(index->num) >= cell->str->len) return false;
+    if (!value->is_string() || value->str->len == 0) return false;
+    char byte = value->str->bytes[0];
+    cell->str->bytes[index->num] = byte;
+    vorn_string_forget_hash(cell->str);
+    vm_drop_data(f, op);
+    if (result_used(op)) result(f, op)->set_interned(vorn_one_char_string[static_cast<unsigned char>(byte)]);
+    return true;
 }
 
 VM_SLOW Next assign_any(Frame* f, Next op) {
+    if (put_byte(f, op)) return op + 2;
     f->opline = op;
     vm_place place(f, op);
     vval* container = vval_deref(place.cell());
@@ -315,6 +320,14 @@ VM_SLOW Next assign_any(Frame* f, Next op) {
     return f->opline + 2;
 }
 
+// For a literal name that the array doesn't have; as null.
+vval* new_cell(Frame* f, Next op, vorn_array* array) {
+    const vval* index = operand2<Kind::Const>(f, op);
+    vval* cell = index->is_string() ? vm_next_by_name(array, index->str) : nullptr;
+    if (cell) cell->set_null();
+    return cell;
+}
+
 // The cell, if known, holds something that must be released. If not, the key may be another string than the one that
 // the element was stored with.
 VM_SECOND Next assign_to(Frame* f, Next op, vval* cell) {
@@ -323,8 +336,9 @@ VM_SECOND Next assign_to(Frame* f, Next op, vval* cell) {
         const vval* value = operand_at(f, op + 1, op[1].op1_type, op[1].op1);
         bool plain = array && !appends(op) && !value->is_undef() && vval_deref(value)->arr != array;
         if (plain) cell = find_by_text(f, op, array);
+        if (plain && !cell && op->op2_type == OPERAND_CONST) cell = new_cell(f, op, array);
     }
-    return cell && cell->tag < VVAL_OBJECT ? replace(f, op, cell) : assign_any(f, op);
+    return cell && cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
 }
 
 struct Assign {

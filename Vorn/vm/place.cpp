@@ -26,6 +26,16 @@ void vm_store(vval* cell, vval* value, vval* result) {
     vval_release(&old);
 }
 
+VM_SECOND Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
+    f->opline = op;
+    vval old = *cell;
+    vm_take_at(cell, op[1].op1_type, operand_at(f, op + 1, op[1].op1_type, op[1].op1));
+    if (result_used(op)) vval_copy(result(f, op), cell);
+    free_operand_at(f, op->op2_type, op->op2);
+    vval_release(&old);
+    return f->opline + 2;
+}
+
 void vm_drop_owner(vorn_refcounted* owner, vval* result) {
     if (owner->refcount == 1 && result && result->is_indirect()) vval_copy(result, result->indirect);
     if (--owner->refcount == 0) rc_dtor_func(owner);

@@ -10,8 +10,9 @@
 //     … call out …
 //     vorn_array* array = place.array(); // null: the array isn't there any more, and the write goes to nothing
 //
-// Nobody counts on a place's behalf what lies in arrays, or script code that writes there would write into a copy. The
-// way from the variable is remembered by its keys instead, and walked again.
+// Objects and references on the way are held. Arrays are not: script code that writes to an array with another holder
+// gets a copy. Their keys are remembered instead, and the way is walked again from the variable. Where it leads to
+// another array than before, the write goes to nothing, too.
 #pragma once
 
 #include "assign.h"
@@ -78,6 +79,9 @@ void vm_drop_owner(vorn_refcounted* owner, vval* result);
 
 inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? result(f, op) : nullptr; }
 inline void vm_drop_data(Frame* f, Next op) { free_operand_at(f, op[1].op1_type, op[1].op1); }
+
+// Ends an assignment to a cell whose old value is neither a reference nor an object, but has to be released.
+Next vm_replace_by_data(Frame* f, Next op, vval* cell);
 
 // ---- the place ----
 

@@ -85,26 +85,30 @@ VM_SECOND Next assign(Frame* f, Next op) {
     return f->opline + 2;
 }
 
+// The cell, if known, holds something that must be released.
+VM_SECOND Next assign_to(Frame* f, Next op, vval* cell) {
+    return cell && cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign(f, op);
+}
+
 struct Assign {
     template <Kind A, Kind B, int Data>
     requires(writable(A) && B != Kind::None && Data != int(Kind::None)) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const) {
             constexpr Kind D = static_cast<Kind>(Data);
             vorn_object* object = vm_object_to_write<A>(f, op);
-            if (VORN_UNLIKELY(!object)) return vm_second<assign>(f, op);
+            if (VORN_UNLIKELY(!object)) return vm_second<assign_to>(f, op, nullptr);
             vval* value = operand<D>(f, op + 1, op[1].op1);
-            if (D == Kind::Cv && VORN_UNLIKELY(value->is_undef())) return vm_second<assign>(f, op);
+            if (D == Kind::Cv && VORN_UNLIKELY(value->is_undef())) return vm_second<assign_to>(f, op, nullptr);
             if ((D == Kind::Cv || D == Kind::Var) && VORN_UNLIKELY(value->is_reference()))
-                return vm_second<assign>(f, op);
+                return vm_second<assign_to>(f, op, nullptr);
             vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
-            if (VORN_UNLIKELY(!cell || cell->tag_word > VVAL_ARRAY))
-                return vm_second<assign>(f, op); // absent, counted or indirect
+            if (VORN_UNLIKELY(!cell || cell->tag_word > VVAL_ARRAY)) return vm_second<assign_to>(f, op, cell);
             if constexpr (D == Kind::Const || D == Kind::Cv) vval_copy(cell, value);
             else vval_move(cell, value);
             if (result_used(op)) vval_copy(result(f, op), cell);
             return op + 2;
         }
-        return vm_second<assign>(f, op);
+        return vm_second<assign_to>(f, op, nullptr);
     }
 };
 
