@@ -108,7 +108,8 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_AVOID_BLOCKING = 0x10,
     STREAM_FLAG_NO_CLOSE = 0x20,
     STREAM_FLAG_IS_DIR = 0x40,
-    STREAM_FLAG_NO_FCLOSE = 0x80, // the script may not close it
+    STREAM_FLAG_NO_FCLOSE = 0x80,  // the script may not close it (now)
+    STREAM_FLAG_DONT_WAIT = 0x100, // the reader has some bytes already: read slots give what is there, or nothing
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
 
@@ -179,13 +180,13 @@ enum kiv_stream_url_stat_flag : int {
     STREAM_URL_STAT_NO_CACHE = 4,
 };
 inline constexpr int STREAM_MKDIR_RECURSIVE = 1;
-enum kiv_stream_meta : int {
-    STREAM_META_TOUCH = 1,
-    STREAM_META_OWNER_NAME = 2,
-    STREAM_META_OWNER = 3,
-    STREAM_META_GROUP_NAME = 4,
-    STREAM_META_GROUP = 5,
-    STREAM_META_ACCESS = 6,
+enum kiv_stream_meta : int {    // and what the value points to
+    STREAM_META_TOUCH = 1,      // utimbuf; null: now
+    STREAM_META_OWNER_NAME = 2, // text
+    STREAM_META_OWNER = 3,      // int64_t
+    STREAM_META_GROUP_NAME = 4, // text
+    STREAM_META_GROUP = 5,      // int64_t
+    STREAM_META_ACCESS = 6,     // int64_t
 };
 
 struct kiv_stream_wrapper_ops { // any may be null
@@ -264,6 +265,28 @@ enum kiv_stream_cast : uint32_t {
     CAST_TRY_HARD = 0x80000000, // copy into a temporary file if need be
 };
 
+// What STREAM_OPTION_MMAP with the value 1 takes and fills in.
+struct kiv_stream_mmap_range {
+    size_t offset;
+    size_t length; // 0: up to the end
+    int mode;      // kiv_stream_mmap_mode
+    char* mapped;
+};
+enum kiv_stream_mmap_mode : int {
+    STREAM_MAP_READONLY = 0,
+    STREAM_MAP_READWRITE = 1,
+    STREAM_MAP_SHARED_READONLY = 2,
+    STREAM_MAP_SHARED_READWRITE = 3,
+};
+
+enum kiv_stream_seekable_flag : int { SEEKABLE_PREFER_STDIO = 1, SEEKABLE_FORCE = 2 };
+enum kiv_stream_seekable_result : int {
+    SEEKABLE_UNCHANGED = 0,
+    SEEKABLE_RELEASED = 1, // the new stream replaces the old one, which is closed
+    SEEKABLE_FAILED = 2,
+    SEEKABLE_CRITICAL = 3, // the old one is partly read
+};
+
 enum kiv_stream_memory_mode : int {
     MEMORY_MODE_DEFAULT = 0,
     MEMORY_MODE_READONLY = 1,
@@ -290,7 +313,13 @@ extern "C" {
 
 extern const kiv_stream_ops kiv_stream_stdio_ops;
 extern const kiv_stream_ops kiv_plain_files_dir_ops;
+extern const kiv_stream_ops kiv_stream_memory_ops;
+extern const kiv_stream_ops kiv_stream_temp_ops;
+extern const kiv_stream_ops kiv_stream_rfc2397_ops;
 extern kiv_stream_wrapper kiv_plain_files_wrapper;
+extern kiv_stream_wrapper kiv_stream_rfc2397_wrapper; // data:
+extern kiv_stream_wrapper kiv_stream_kiv_wrapper;     // kiv://
+extern kiv_stream_wrapper kiv_glob_stream_wrapper;    // glob://
 
 // Life.
 int kiv_stream_layer_startup(int module_number);
@@ -312,6 +341,7 @@ int _kiv_stream_free_enclosed(kiv_stream* stream, int close_options);
 size_t _kiv_stream_read(kiv_stream* stream, char* buffer, size_t count);
 int _kiv_stream_getc(kiv_stream* stream);
 char* _kiv_stream_get_line(kiv_stream* stream, char* buffer, size_t max_length, size_t* length);
+vorn_string* kiv_stream_read_line(kiv_stream* stream, size_t max_length); // with its end; null: nothing there
 vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const char* delimiter,
                                    size_t delimiter_length);
 const char* kiv_stream_locate_eol(kiv_stream* stream, vorn_string* text);
@@ -319,7 +349,7 @@ int _kiv_stream_fill_read_buffer(kiv_stream* stream, size_t size);
 size_t _kiv_stream_write(kiv_stream* stream, const char* bytes, size_t count);
 int _kiv_stream_putc(kiv_stream* stream, int c);
 int _kiv_stream_puts(kiv_stream* stream, const char* text);
-size_t _kiv_stream_printf(kiv_stream* stream, const char* format, ...);
+size_t _kiv_stream_printf(kiv_stream* stream, const char* format, ...) VORN_PRINTF(2, 3);
 int _kiv_stream_flush(kiv_stream* stream, int closing);
 int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence);
 int64_t _kiv_stream_tell(kiv_stream* stream);
@@ -369,7 +399,7 @@ int kiv_unregister_url_stream_wrapper_volatile(vorn_string* protocol);
 kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char** path_for_open, int options);
 vorn_array* _kiv_stream_get_url_stream_wrappers_hash();
 vorn_array* kiv_stream_get_url_stream_wrappers_hash_global();
-void kiv_stream_wrapper_log_error(kiv_stream_wrapper* wrapper, int options, const char* format, ...);
+void kiv_stream_wrapper_log_error(kiv_stream_wrapper* wrapper, int options, const char* format, ...) VORN_PRINTF(3, 4);
 void kiv_stream_report_wrapper_errors(kiv_stream_wrapper* wrapper, const char* path, const char* caption);
 void kiv_stream_forget_wrapper_errors(kiv_stream_wrapper* wrapper);
 

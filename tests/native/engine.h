@@ -6,6 +6,7 @@
 
 void engine_start();
 void engine_stop();
+bool engine_at_startup(void (*step)()); // for initialisers: what modules do before the first request
 
 extern std::string engine_last_error; // text of the last error that was reported
 std::string engine_take_errors();     // the texts of all since the last call, a line each

@@ -1,5 +1,6 @@
 // Starts the engine as far as it stands, for native tests and benchmarks alike.
 #include <cstdio>
+#include <vector>
 
 #include "tests/native/engine.h"
 #include "vorn.h"
@@ -43,6 +44,16 @@ static size_t print_formatted(const char* format, ...) {
     return length;
 }
 
+static std::vector<void (*)()>& startup_steps() {
+    static std::vector<void (*)()> steps;
+    return steps;
+}
+
+bool engine_at_startup(void (*step)()) {
+    startup_steps().push_back(step);
+    return true;
+}
+
 void engine_start() {
     static const vorn_host_hooks hooks = {
         .report_error = report_error,
@@ -54,6 +65,7 @@ void engine_start() {
     vorn_startup(&hooks);
     vorn_register_standard_ini_entries();
     executor_globals.precision = 14; // the host's directive
+    for (auto step : startup_steps()) step();
     vorn_startup_modules();
     vorn_collect_module_handlers();
     vorn_interned_strings_switch_storage(true);

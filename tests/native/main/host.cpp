@@ -1,7 +1,5 @@
 #include "tests/native/main/host.h"
 
-#include "kiv_streams.h"
-
 void host_test::SetUp() {
     sent.clear();
     engine_take_errors();
@@ -41,7 +39,4 @@ __attribute__((weak)) zovu_module_globals zovu_globals;
 __attribute__((weak)) zovu_module zovu_module_record;
 __attribute__((weak)) int kiv_get_module_initialized() { return 1; }
 __attribute__((weak)) int zovu_flush() { return -1; }
-__attribute__((weak)) kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char*, const char**, int) {
-    return nullptr;
-}
 }

@@ -1,0 +1,40 @@
+// What the file functions offer to the rest: stream contexts of script functions, locks, and services on paths.
+#pragma once
+
+#include <sys/types.h>
+
+#include "vorn_api.h"
+
+struct kiv_stream_context;
+
+// As scripts pass them to file and file_put_contents …
+enum kiv_file_flag : int {
+    FILE_USE_INCLUDE_PATH = 1,
+    FILE_IGNORE_NEW_LINES = 2,
+    FILE_SKIP_EMPTY_LINES = 4,
+    FILE_APPEND = 8,
+    FILE_NO_DEFAULT_CONTEXT = 16,
+};
+// … and to flock: not the system's numbers.
+enum kiv_file_lock : int { FILE_LOCK_SH = 1, FILE_LOCK_EX = 2, FILE_LOCK_UN = 3, FILE_LOCK_NB = 4 };
+
+extern "C" {
+
+kiv_stream_context* kiv_default_context();                   // the request's, made when first needed
+kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a warning: it is something else
+
+int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
+
+// Being built: null until they are there.
+void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) __attribute__((weak));
+int kiv_mkdir(const char* path, mode_t mode) __attribute__((weak));
+int kiv_copy_file(const char* from, const char* to) __attribute__((weak));
+int kiv_get_uid_by_name(const char* name, uid_t* uid) __attribute__((weak));
+int kiv_get_gid_by_name(const char* name, gid_t* gid) __attribute__((weak));
+}
+
+// The context of a function whose optional parameter is a context or null: `vorn_resource* context = nullptr`,
+// or_null(context).
+inline kiv_stream_context* kiv_context_of(vorn_resource* argument) {
+    return argument ? kiv_given_context(argument) : kiv_default_context();
+}

@@ -1,0 +1,237 @@
+// The wrapper of plain files: opening, directories, and everything that is done to a path.
+#include <dirent.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utime.h>
+
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "standard/file.h"
+#include "stream_calls.h"
+#include "vorn_platform.h"
+
+namespace {
+
+// Some operations are given the whole URL.
+const char* local_path(const char* path) {
+    if (strncasecmp(path, "file://", 7) != 0) return path;
+    return path + (strncasecmp(path, "file://localhost/", 17) == 0 ? 16 : 7);
+}
+
+void forget_stat(bool with_realpath) {
+    if (kiv_clear_stat_cache) kiv_clear_stat_cache(with_realpath, nullptr, 0);
+}
+
+// ---- opening ----
+
+kiv_stream* plain_open(kiv_stream_wrapper*, const char* path, const char* mode, int options, vorn_string** opened_path,
+                       kiv_stream_context*) {
+    path = local_path(path);
+    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
+    return _kiv_stream_fopen(path, mode, opened_path, options);
+}
+
+int plain_url_stat(kiv_stream_wrapper*, const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context*) {
+    path = local_path(path);
+    if (kiv_check_open_basedir_ex(path, !(flags & STREAM_URL_STAT_QUIET)) != 0) return -1;
+    return flags & STREAM_URL_STAT_LINK ? lstat(path, ssb) : stat(path, ssb);
+}
+
+kiv_stream* plain_dir_open(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options,
+                           vorn_string** opened_path, kiv_stream_context* context) {
+    if (options & STREAM_GLOB_DIR_OPEN)
+        return kiv_glob_stream_wrapper.wops->dir_opener(&kiv_glob_stream_wrapper, path, mode, options, opened_path,
+                                                        context);
+    path = local_path(path);
+    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
+    DIR* dir = opendir(path);
+    return dir ? _kiv_stream_alloc(&kiv_plain_files_dir_ops, dir, nullptr, mode) : nullptr;
+}
+
+size_t dir_read(kiv_stream* stream, char* buffer, size_t count) {
+    if (count != sizeof(kiv_stream_dirent)) return 0;
+    dirent* entry = readdir(static_cast<DIR*>(stream->abstract));
+    if (!entry) return 0;
+    kiv_strlcpy(buffer, entry->d_name, count);
+    return count;
+}
+
+int dir_close(kiv_stream* stream, int) { return closedir(static_cast<DIR*>(stream->abstract)); }
+
+int dir_rewind(kiv_stream* stream, int64_t, int, int64_t*) {
+    rewinddir(static_cast<DIR*>(stream->abstract));
+    return 0;
+}
+
+// ---- changes ----
+
+// The system's reason as a warning about the path.
+int refuse(const char* path) {
+    kiv_error_docref1(nullptr, path, E_WARNING, "%s", std::strerror(errno));
+    return 0;
+}
+
+int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_context*) {
+    path = local_path(path);
+    if (kiv_check_open_basedir(path) != 0) return 0;
+    if (unlink(path) != 0) return options & STREAM_REPORT_ERRORS ? refuse(path) : 0;
+    forget_stat(true);
+    return 1;
+}
+
+int plain_rmdir(kiv_stream_wrapper*, const char* path, int, kiv_stream_context*) {
+    path = local_path(path);
+    if (kiv_check_open_basedir(path) != 0) return 0;
+    if (rmdir(path) != 0) return refuse(path);
+    forget_stat(true);
+    return 1;
+}
+
+// A rename to another file system: owner and rights are taken along as far as the process may.
+bool move_by_copy(const char* from, const char* to) {
+    auto warn = [=] {
+        int error = errno;
+        kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(error));
+        return error == EPERM;
+    };
+    struct stat st;
+    if (kiv_copy_file(from, to) != SUCCESS || stat(from, &st) != 0) return warn(), false;
+    if (chown(to, st.st_uid, st.st_gid) != 0 && !warn()) return false;
+    if (chmod(to, st.st_mode) != 0 && !warn()) return false;
+    return unlink(from) == 0 || (warn(), false);
+}
+
+int plain_rename(kiv_stream_wrapper*, const char* from, const char* to, int, kiv_stream_context*) {
+    if (!from || !to) return 0;
+    from = local_path(from), to = local_path(to);
+    if (kiv_check_open_basedir(from) != 0 || kiv_check_open_basedir(to) != 0) return 0;
+    if (rename(from, to) != 0) {
+        if (errno != EXDEV) {
+            kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(errno));
+            return 0;
+        }
+        mode_t mask = umask(077); // nobody else reads the copy before it has its rights
+        bool moved = move_by_copy(from, to);
+        umask(mask);
+        if (!moved) return 0;
+    }
+    forget_stat(true);
+    return 1;
+}
+
+int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, kiv_stream_context*) {
+    path = local_path(path);
+    auto rights = static_cast<mode_t>(mode);
+    if (!(options & STREAM_MKDIR_RECURSIVE)) return kiv_mkdir(path, rights) == 0;
+
+    char whole[KIV_MAXPATHLEN];
+    if (!expand_filepath(path, whole)) {
+        kiv_error_docref0(nullptr, E_WARNING, "Invalid path");
+        return 0;
+    }
+    size_t length = std::strlen(whole);
+    while (length > 1 && whole[length - 1] == '/') whole[--length] = 0;
+
+    // The deepest folder that is there; those below it are made one by one.
+    auto exists = [&whole](size_t end) {
+        struct stat st;
+        char behind = std::exchange(whole[end], 0);
+        bool there = stat(whole, &st) == 0;
+        whole[end] = behind;
+        return there;
+    };
+    size_t known = length;
+    do known = std::string_view(whole, known).rfind('/');
+    while (known && !exists(known));
+
+    for (bool first = true; known < length; first = false) {
+        size_t end = std::min(std::string_view(whole, length).find('/', known + 1), length);
+        char behind = std::exchange(whole[end], 0);
+        // The first one goes the usual way, with its checks and messages.
+        if ((first ? kiv_mkdir(whole, rights) : mkdir(whole, rights)) != 0) {
+            if (!first && options & STREAM_REPORT_ERRORS)
+                kiv_error_docref0(nullptr, E_WARNING, "%s", std::strerror(errno));
+            return 0;
+        }
+        whole[end] = behind;
+        known = end;
+    }
+    return 1;
+}
+
+// ---- metadata ----
+
+int warn_about(const char* path, const char* format, const char* what) {
+    kiv_error_docref1(nullptr, path, E_WARNING, format, what);
+    return 0;
+}
+
+int touch(const char* path, const utimbuf* times) {
+    if (access(path, F_OK) != 0) {
+        FILE* file = std::fopen(path, "w");
+        if (!file) {
+            kiv_error_docref1(nullptr, path, E_WARNING, "Unable to create file %s because %s", path,
+                              std::strerror(errno));
+            return 0;
+        }
+        std::fclose(file);
+    }
+    return utime(path, times) == 0 ? 1 : -1;
+}
+
+int plain_metadata(kiv_stream_wrapper*, const char* path, int option, void* value, kiv_stream_context*) {
+    path = local_path(path);
+    if (kiv_check_open_basedir(path) != 0) return 0;
+    uid_t uid = static_cast<uid_t>(-1); // unchanged
+    gid_t gid = static_cast<gid_t>(-1);
+    int result;
+    switch (option) {
+    case STREAM_META_TOUCH:
+        result = touch(path, static_cast<utimbuf*>(value));
+        if (result == 0) return 0;
+        break;
+    case STREAM_META_OWNER_NAME:
+    case STREAM_META_OWNER:
+        if (option == STREAM_META_OWNER) uid = static_cast<uid_t>(*static_cast<int64_t*>(value));
+        else if (kiv_get_uid_by_name(static_cast<char*>(value), &uid) != SUCCESS)
+            return warn_about(path, "Unable to find uid for %s", static_cast<char*>(value));
+        result = chown(path, uid, gid);
+        break;
+    case STREAM_META_GROUP_NAME:
+    case STREAM_META_GROUP:
+        if (option == STREAM_META_GROUP) gid = static_cast<gid_t>(*static_cast<int64_t*>(value));
+        else if (kiv_get_gid_by_name(static_cast<char*>(value), &gid) != SUCCESS)
+            return warn_about(path, "Unable to find gid for %s", static_cast<char*>(value));
+        result = chown(path, uid, gid);
+        break;
+    case STREAM_META_ACCESS: result = chmod(path, static_cast<mode_t>(*static_cast<int64_t*>(value))); break;
+    default: kiv_error_docref1(nullptr, path, E_WARNING, "Unknown option %d for stream_metadata", option); return 0;
+    }
+    if (result < 0) return warn_about(path, "Operation failed: %s", std::strerror(errno));
+    forget_stat(false);
+    return 1;
+}
+
+constexpr kiv_stream_wrapper_ops plain_files_wops = {
+    .stream_opener = plain_open,
+    .url_stat = plain_url_stat,
+    .dir_opener = plain_dir_open,
+    .label = "plainfile",
+    .unlink = plain_unlink,
+    .rename = plain_rename,
+    .mkdir = plain_mkdir,
+    .rmdir = plain_rmdir,
+    .metadata = plain_metadata,
+};
+
+} // namespace
+
+extern "C" {
+
+const kiv_stream_ops kiv_plain_files_dir_ops = {
+    .read = dir_read, .close = dir_close, .label = "dir", .seek = dir_rewind};
+
+kiv_stream_wrapper kiv_plain_files_wrapper = {&plain_files_wops, nullptr, 0};
+}

@@ -1,0 +1,53 @@
+// What the files of the stream layer share: calls out of it, the read buffer, unfiltered writes.
+#pragma once
+
+#include <algorithm>
+
+#include "kiv.h"
+#include "kiv_streams.h"
+#include "standard/basic_globals.h"
+
+// Runs what may run script code: an operation of the stream's kind, a filter, a write to the page. Scripts can't close
+// the stream meanwhile.
+template <class Call> inline auto kiv_stream_call_out(kiv_stream* stream, Call call) {
+    uint32_t before = stream->flags & STREAM_FLAG_NO_FCLOSE;
+    stream->flags |= STREAM_FLAG_NO_FCLOSE;
+    auto result = call();
+    stream->flags = (stream->flags & ~uint32_t{STREAM_FLAG_NO_FCLOSE}) | before;
+    return result;
+}
+
+inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
+    size_t got = kiv_stream_call_out(s, [=] { return s->ops->read(s, buffer, count); });
+    return got == SIZE_MAX ? 0 : std::min(got, count); // an error reads as no data for now
+}
+inline int kiv_stream_call_seek(kiv_stream* s, int64_t offset, int whence, int64_t* position) {
+    return kiv_stream_call_out(s, [=] { return s->ops->seek(s, offset, whence, position); });
+}
+
+inline bool kiv_stream_can_seek(const kiv_stream* s) { return s->ops->seek && !(s->flags & STREAM_FLAG_NO_SEEK); }
+inline bool kiv_stream_is_filtered(const kiv_stream* s) { return s->readfilters.head || s->writefilters.head; }
+
+// Their reads never wait for a peer, so they may go on until everything that was asked for is there.
+inline bool kiv_stream_is_local(const kiv_stream* s) {
+    return s->wrapper == &kiv_plain_files_wrapper || s->ops == &kiv_stream_memory_ops || s->ops == &kiv_stream_temp_ops;
+}
+
+// The read buffer.
+inline void kiv_stream_drop_buffer(kiv_stream* s) { s->readpos = s->writepos = 0; }
+void kiv_stream_buffer_room(kiv_stream* stream, size_t size, size_t growth); // behind the unread bytes
+void kiv_stream_buffer_append(kiv_stream* stream, const char* bytes, size_t count);
+
+// Past the write filters. The brigade is emptied; false when not all of it could be written.
+size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t count);
+bool kiv_stream_write_brigade(kiv_stream* stream, kiv_stream_bucket_brigade* brigade);
+
+// Sends the data from this filter to the end of its chain. PSFS_PASS_ON: the brigade has what came out; else it is
+// empty. The first filter is given `flags`, those behind it `later_flags`.
+int kiv_stream_run_filters(kiv_stream_filter* first, kiv_stream_bucket_brigade* data, size_t* consumed, int flags,
+                           int later_flags);
+void kiv_stream_brigade_clear(kiv_stream_bucket_brigade* brigade);
+void kiv_stream_release_filters(kiv_stream_filter_chain* chain);
+
+// Bytes for a piece of a copy: large enough that the calls don't count.
+inline constexpr size_t STREAM_COPY_PIECE = 128 * 1024;
