@@ -1,17 +1,24 @@
 // Assignment to variables, by value and by reference.
-#include "assign.h"
+#include "place.h"
 
 #include "vorn_errors.h"
 
-vval* vm_store_counted(vval* target, vval* fresh) {
-    target = vval_deref(target);
-    if (target->is_object() && VORN_UNLIKELY(target->obj->handlers->set_value != nullptr)) {
-        target->obj->handlers->set_value(target, fresh); // copies what it keeps
-        vval_release(fresh);
-        return target;
+void vm_store(vval* cell, vval* value, vval* result) {
+    cell = vval_deref(cell);
+    bool same = value->is_object() && value->obj == cell->obj;
+    if (cell->is_object() && !same && VORN_UNLIKELY(cell->obj->handlers->set_value != nullptr)) {
+        vval object;
+        vval_copy(&object, cell);
+        object.obj->handlers->set_value(&object, value); // copies what it keeps
+        if (result) vval_copy(result, &object);
+        vval_release(value);
+        vval_release(&object);
+        return;
     }
-    vval_replace(target, fresh);
-    return target;
+    vval old = *cell;
+    vval_move(cell, value);
+    if (result) vval_copy(result, cell);
+    vval_release(&old);
 }
 
 void vm_bind_reference(vval* target, vval* value) {
@@ -44,18 +51,32 @@ struct Assign {
     }
     template <Kind A, Kind B, int Used> static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
-        vval *value = operand2<B>(f, op), *operand = f->slot(op->op1);
-        if constexpr (B == Kind::Cv) value = vval_deref(defined<B>(f, value, op->op2));
-        vval* target = A == Kind::Var ? vval_follow(operand) : operand;
+        vval *value = operand2<B>(f, op), *to = Used ? result(f, op) : nullptr, fresh;
+        if constexpr (B == Kind::Cv) {
+            if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op, to);
+            value = vval_deref(value);
+        }
+        vm_take<B>(&fresh, value);
+        vval *operand = f->slot(op->op1), *target = A == Kind::Var ? vval_follow(operand) : operand;
         if (A == Kind::Var && VORN_UNLIKELY(target->is_error())) {
-            free_operand<B>(value);
-            if constexpr (Used) result(f, op)->set_null();
+            vval_release_nogc(&fresh);
+            if (to) to->set_null();
             return resume_after(f);
         }
-        target = vm_store_value<B>(target, value);
-        if constexpr (Used) vval_copy(result(f, op), target);
+        vm_store(target, &fresh, to);
         if constexpr (A == Kind::Var)
             if (!operand->is_indirect()) vval_release_nogc(operand);
+        return resume_after(f);
+    }
+    // The notice may run script code that moves or frees the target.
+    static VM_COLD Next undefined(Frame* f, Next op, vval* to) {
+        vm_place place(f, op);
+        place.second();
+        vval *target = place.cell(), null;
+        null.set_null();
+        if (target && !target->is_error()) vm_store(target, &null, to);
+        else if (to) to->set_null();
+        place.finish(to);
         return resume_after(f);
     }
 };
@@ -80,8 +101,9 @@ struct AssignRef {
         if (!failed && B != Kind::Cv && op->extended_value == from_call && !value->is_reference()) {
             vorn_error(E_NOTICE, "Only variables should be assigned by reference");
             if (has_exception()) return fail(f, op, owns_value ? value_operand : nullptr);
-            target = vm_store_value<Kind::Var>(target, value);
-            if (result_used(op)) vval_copy(result(f, op), target);
+            vval fresh;
+            vm_take<Kind::Var>(&fresh, value);
+            vm_store(target, &fresh, vm_wanted_result(f, op));
             return resume_after(f);
         }
         if (failed) {

@@ -20,21 +20,10 @@ template <Kind K> VM_INLINE void vm_take(vval* target, vval* value) {
     }
 }
 
-// Objects that take values themselves, references, counted old values. The new value is in its place before the old one
-// is destroyed.
-vval* vm_store_counted(vval* target, vval* fresh); // fresh: plain, its holder moves in
-
-// Assigns to the variable and gives the cell that holds the value. A compiled variable's value comes dereferenced and
-// defined; temporaries and variables are consumed.
-template <Kind K> VM_INLINE vval* vm_store_value(vval* target, vval* value) {
-    if (VORN_LIKELY(!target->is_counted())) {
-        vm_take<K>(target, value);
-        return target;
-    }
-    vval fresh;
-    vm_take<K>(&fresh, value);
-    return vm_store_counted(target, &fresh);
-}
+// Stores a value, whose holder moves in, as `=` does: through references, by way of objects that take values
+// themselves. The new value and the result, if any, are there before the old one goes: its destructor may take the cell
+// along.
+void vm_store(vval* cell, vval* value, vval* result);
 
 // Binds the target to the value's variable; both hold one reference then.
 void vm_bind_reference(vval* target, vval* value);

@@ -207,7 +207,9 @@ VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
         vval_copy(variable, value);
         return op + 1;
     }
-    vm_store_value<Kind::Cv>(variable, value);
+    vval fresh;
+    vval_copy(&fresh, value);
+    vm_store(variable, &fresh, nullptr);
     return has_exception() ? vm_rethrow(f) : op + 1;
 }
 

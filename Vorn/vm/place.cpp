@@ -8,24 +8,6 @@ vorn_array* vm_separate(vval* array) {
     return own;
 }
 
-void vm_store(vval* cell, vval* value, vval* result) {
-    cell = vval_deref(cell);
-    bool same = value->is_object() && value->obj == cell->obj;
-    if (cell->is_object() && !same && VORN_UNLIKELY(cell->obj->handlers->set_value != nullptr)) {
-        vval object;
-        vval_copy(&object, cell);
-        object.obj->handlers->set_value(&object, value); // copies what it keeps
-        if (result) vval_copy(result, &object);
-        vval_release(value);
-        vval_release(&object);
-        return;
-    }
-    vval old = *cell;
-    vval_move(cell, value);
-    if (result) vval_copy(result, cell);
-    vval_release(&old);
-}
-
 VM_SECOND Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
     f->opline = op;
     vval old = *cell;

@@ -68,10 +68,6 @@ VM_INLINE vorn_array* vm_own_array(vval* array) {
     return VORN_LIKELY(array->arr->gc.refcount == 1) ? array->arr : vm_separate(array);
 }
 
-// Stores a value, whose holder moves in, as `=` does. The result, if any, is there before the old value goes: its
-// destructor may take the cell along.
-void vm_store(vval* cell, vval* value, vval* result);
-
 // Drops a holder of what an indirect result may point into; if it was the last one, the result keeps the value itself.
 void vm_drop_owner(vorn_refcounted* owner, vval* result);
 
