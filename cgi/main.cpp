@@ -1,101 +1,202 @@
-// For now: runs one script file and prints what it prints. The host that replaces this is being built.
-#include <cstdio>
+// kiv-cgi: serves one request of a web server, or runs a script from the command line.
+#include <csignal>
 #include <cstdlib>
-#include <string>
+#include <ctime>
 
-#include "vorn.h"
+#include "cgi_front.h"
+#include "command_line.h"
+#include "kiv_output.h"
+#include "kiv_streams.h"
+#include "stand_ins.h"
 #include "vorn_compile.h"
-#include "vorn_exceptions.h"
-#include "vorn_execute.h"
-#include "vorn_format.h"
 #include "vorn_globals.h"
-#include "vorn_modules.h"
+#include "vorn_highlight.h"
+#include "vorn_language_scanner.h"
 #include "vorn_signal.h"
 
 namespace {
 
-const char* label(int level) {
-    switch (level) {
-    case E_WARNING:
-    case E_CORE_WARNING:
-    case E_COMPILE_WARNING:
-    case E_USER_WARNING: return "Warning";
-    case E_PARSE: return "Parse error";
-    case E_NOTICE:
-    case E_USER_NOTICE: return "Notice";
-    case E_STRICT: return "Strict Standards";
-    case E_DEPRECATED:
-    case E_USER_DEPRECATED: return "Deprecated";
-    case E_RECOVERABLE_ERROR: return "Recoverable fatal error";
-    default: return "Fatal error";
+constexpr int failure_status = -1; // 255 to the outside
+
+bool is_started_by_server() {
+    for (const char* name : {"SERVER_SOFTWARE", "SERVER_NAME", "GATEWAY_INTERFACE", "REQUEST_METHOD"})
+        if (std::getenv(name)) return true;
+    return false;
+}
+
+// Without the server's redirect anybody could name any file.
+bool may_serve_directly() {
+    if (!cgi_front_globals.force_redirect) return true;
+    const char* own = cgi_front_globals.redirect_status_env;
+    return std::getenv("REDIRECT_STATUS") || std::getenv("HTTP_REDIRECT_STATUS") || (own && std::getenv(own));
+}
+
+void print_security_alert() {
+    kiv_printf("%s", "<b>Security Alert!</b> The KIV CGI cannot be accessed directly.\n\n"
+                     "<p>This KIV CGI binary was compiled with force-cgi-redirect enabled.  This\n"
+                     "means that a page will only be served up if the REDIRECT_STATUS CGI variable is\n"
+                     "set, e.g. via a Tollan Action directive.</p>\n"
+                     "<p>For more information as to <i>why</i> this behaviour exists, see the manual's\n"
+                     "page about CGI security. For more information about changing it or re-enabling\n"
+                     "this webserver, consult the installation file that came with this distribution.</p>\n");
+}
+
+// ---- the script ----
+
+void answer(int code, const char* text) {
+    vorn_guard([=] {
+        zovu_header_op(HEADER_OP_SET_STATUS, reinterpret_cast<void*>(static_cast<intptr_t>(code)));
+        kiv_printf("%s", text);
+    });
+}
+
+bool open_script(vorn_file_handle* script) {
+    if (kiv_fopen_primary_script(script) == SUCCESS) return true;
+    if (errno == EACCES) answer(403, "Access denied.\n");
+    else answer(404, "No input file specified.\n");
+    return false;
+}
+
+// Passes over a first line such as "#!/usr/bin/kiv-cgi".
+void skip_shebang_line(vorn_file_handle* script) {
+    struct source {
+        int (*get)(void* file);
+        void (*go_back)(void* file, bool to_start); // to the start, or by one byte
+        void* file;
+    };
+    source from;
+    if (script->type == VORN_HANDLE_FP && script->handle.fp != stdin) {
+        from = {[](void* file) { return std::getc(static_cast<FILE*>(file)); },
+                [](void* file, bool to_start) {
+                    std::fseek(static_cast<FILE*>(file), to_start ? 0 : -1, to_start ? SEEK_SET : SEEK_CUR);
+                },
+                script->handle.fp};
+    } else if (script->type == VORN_HANDLE_STREAM) {
+        from = {[](void* file) { return _kiv_stream_getc(static_cast<kiv_stream*>(file)); },
+                [](void* file, bool to_start) {
+                    auto* stream = static_cast<kiv_stream*>(file);
+                    _kiv_stream_seek(stream, to_start ? 0 : _kiv_stream_tell(stream) - 1, SEEK_SET);
+                },
+                script->handle.stream.stream_handle};
+    } else {
+        return;
+    }
+    int c = from.get(from.file);
+    if (c != '#') return from.go_back(from.file, true);
+    while (c != '\n' && c != '\r' && c != EOF) c = from.get(from.file);
+    if (c == '\r' && (c = from.get(from.file)) != '\n' && c != EOF) from.go_back(from.file, false);
+    compiler_globals.start_lineno = 2;
+}
+
+// Highlighted, or without what only people read.
+bool print_source(vorn_file_handle* script, int behaviour) {
+    if (open_file_for_scanning(script) != SUCCESS) return false;
+    if (behaviour == CGI_STRIP) {
+        vorn_strip();
+    } else {
+        vorn_highlight_colors colors;
+        kiv_get_highlight_struct(&colors);
+        vorn_highlight(&colors);
+    }
+    vorn_destroy_file_handle(script);
+    return true;
+}
+
+// The exit status, as far as it isn't the script's.
+int treat_script(vorn_file_handle* script, int behaviour) {
+    switch (behaviour) {
+    case CGI_HIGHLIGHT:
+    case CGI_STRIP: {
+        bool printed = false;
+        vorn_guard([&] { printed = print_source(script, behaviour); });
+        return printed ? 0 : failure_status;
+    }
+    case CGI_LINT: {
+        core_globals.during_request_startup = false;
+        const char* name = script->filename;
+        bool is_valid = kiv_lint_script(script) == SUCCESS;
+        vorn_guard([=] {
+            if (is_valid) vorn_printf("No syntax errors detected in %s\n", name);
+            else vorn_printf("Errors parsing %s\n", name);
+        });
+        return is_valid ? 0 : failure_status;
+    }
+    default: kiv_execute_script(script); return 0;
     }
 }
 
-void report_error(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments) {
-    if (executor_globals.error_reporting & level || level & E_CORE) {
-        char* message;
-        vorn_vspprintf(&message, 0, format, arguments);
-        std::printf("\n%s: %s in %s on line %u\n", label(level), message, filename ? filename : "Unknown", lineno);
-        _efree(message);
+// One request from its start to its end; the exit status.
+int serve(const cgi_command_line& line, bool is_cgi) {
+    zovu_request_info& request = zovu_globals.request_info;
+    vorn_file_handle script{};
+    script.type = request.path_translated ? VORN_HANDLE_FILENAME : VORN_HANDLE_FP;
+    script.filename = request.path_translated;
+    if (!request.path_translated) {
+        script.handle.fp = stdin;
+        script.filename = KIV_STANDARD_INPUT;
     }
-    if (level & (E_ERROR | E_CORE_ERROR | E_COMPILE_ERROR | E_USER_ERROR | E_RECOVERABLE_ERROR)) {
-        executor_globals.exit_status = 255;
-        vorn_bailout();
+    if (kiv_request_startup() != SUCCESS) return failure_status;
+    if (line.no_headers) zovu_globals.headers_sent = request.no_headers = true;
+
+    int status = failure_status;
+    if ((!is_cgi && !request.path_translated) || open_script(&script)) {
+        if (cgi_front_globals.check_shebang_line) skip_shebang_line(&script);
+        status = treat_script(&script, line.behaviour);
     }
-    if (level == E_PARSE) executor_globals.exit_status = 255;
+    kiv_request_shutdown(nullptr);
+    return status ? status : executor_globals.exit_status;
 }
 
-size_t print_formatted(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    char* text;
-    size_t length = vorn_vspprintf(&text, 0, format, arguments);
-    va_end(arguments);
-    fwrite(text, 1, length, stdout);
-    _efree(text);
-    return length;
+// ---- the process ----
+
+void print_elapsed(const timespec& start) {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    int64_t microseconds = (now.tv_sec - start.tv_sec) * 1000000 + (now.tv_nsec - start.tv_nsec) / 1000;
+    std::fprintf(stderr, "\nElapsed time: %ld.%06ld sec\n", microseconds / 1000000, microseconds % 1000000);
 }
 
-size_t write_output(const char* bytes, size_t length) { return fwrite(bytes, 1, length, stdout); }
+int serve_all(cgi_command_line& line, bool is_cgi) {
+    int status = 0;
+    if (!line.read_process_options(&status)) return status;
+    timespec start;
+    clock_gettime(CLOCK_MONOTONIC, &start);
+    for (int64_t run = 0;;) {
+        zovu_globals.server_context = &zovu_globals; // a request is being served
+        cgi_set_up_request();
+        if (!is_cgi && !line.read_run_options(&status)) break;
+        status = serve(line, is_cgi);
+        if (++run == line.warm_up_runs) clock_gettime(CLOCK_MONOTONIC, &start);
+        if (run >= line.warm_up_runs + line.runs) break;
+    }
+    if (line.is_measured) print_elapsed(start);
+    return status;
+}
 
 } // namespace
 
 int main(int argc, char** argv) {
-    const char* path = argv[argc - 1];
-    if (argc < 2) return std::fprintf(stderr, "usage: kiv-cgi FILE\n"), 2;
-
+    std::signal(SIGPIPE, SIG_IGN);
     vorn_signal_startup();
-    vorn_host_hooks hooks{};
-    hooks.report_error = report_error;
-    hooks.print_formatted = print_formatted;
-    hooks.write_output = write_output;
-    hooks.format_to_smart_string = kiv_printf_to_smart_string;
-    hooks.format_to_smart_str = kiv_printf_to_smart_str;
-    vorn_startup(&hooks);
-    vorn_utility_values values{".kiv", 4, false};
-    vorn_set_uv(&values);
-    vorn_register_standard_ini_entries();
-    executor_globals.error_reporting = E_ALL;
-    executor_globals.precision = 14;
-    vorn_startup_modules();
-    vorn_collect_module_handlers();
-    vorn_interned_strings_switch_storage(true);
+    zovu_module* front = &cgi_front_module;
+    zovu_startup(front);
 
-    vorn_interned_strings_activate();
-    vorn_activate();
-    vorn_activate_auto_globals();
-    vorn_activate_modules();
-    vorn_file_handle file{};
-    file.type = VORN_HANDLE_FILENAME;
-    file.filename = path;
-    vorn_guard([&] { vorn_execute_scripts(INCLUDE_REQUIRE, nullptr, 1, &file); });
-    vorn_guard([] {
-        if (executor_globals.exception) vorn_exception_error(executor_globals.exception, E_ERROR);
-    });
-    vorn_call_destructors();
-    std::fflush(stdout);
-    vorn_guard([] { vorn_deactivate_modules(); });
-    vorn_deactivate();
-    std::fflush(stdout);
-    std::_Exit(executor_globals.exit_status);
+    const bool is_cgi = is_started_by_server();
+    cgi_command_line line{argc, argv};
+    if (!cgi_query_is_option()) line.read_startup_options(front);
+    front->executable_location = argv[0];
+    if (front->startup(front) != SUCCESS) return failure_status;
+
+    int status = failure_status;
+    if (is_cgi && !may_serve_directly()) {
+        if (kiv_request_startup() == SUCCESS) answer(400, "");
+        vorn_guard(print_security_alert);
+        kiv_request_shutdown(nullptr);
+    } else if (!vorn_guard([&] { status = serve_all(line, is_cgi); })) {
+        status = 255;
+    }
+    zovu_globals.server_context = nullptr;
+    kiv_module_shutdown();
+    zovu_shutdown();
+    return status;
 }

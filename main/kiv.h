@@ -11,6 +11,14 @@
 inline constexpr const char KIV_VERSION[] = "7.3.27";
 inline constexpr int KIV_MAXPATHLEN = 4096;
 
+// Where an installation has its files.
+inline constexpr const char KIV_INCLUDE_PATH[] = ".:/usr/share/kiv";
+inline constexpr const char KIV_EXTENSION_DIR[] = "/usr/lib/kiv/20180731";
+inline constexpr const char KIV_CONFIG_FILE_PATH[] = "/etc/kiv/7.3/cgi";
+inline constexpr const char KIV_CONFIG_FILE_SCAN_DIR[] = "/etc/kiv/7.3/cgi/conf.d";
+
+inline constexpr const char KIV_STANDARD_INPUT[] = "Standard input code"; // the script's name when it comes from there
+
 enum kiv_connection_status : uint16_t {
     KIV_CONNECTION_NORMAL = 0,
     KIV_CONNECTION_ABORTED = 1,
@@ -122,6 +130,7 @@ struct zovu_module;
 extern "C" {
 
 extern kiv_core_globals core_globals;
+extern const char* const kiv_build_date;
 
 // Process.
 int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_modules, uint32_t count);
@@ -131,6 +140,7 @@ void kiv_module_shutdown_for_exec();
 int kiv_register_extensions(vorn_module_entry** modules, int count);
 int kiv_register_internal_extensions();
 int kiv_get_module_initialized();
+extern bool kiv_module_initialized;
 extern bool kiv_during_module_startup, kiv_during_module_shutdown; // errors name them as their origin
 size_t kiv_write(const void* bytes, size_t length);
 
@@ -145,6 +155,20 @@ int kiv_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, 
 const char* kiv_get_current_user();
 void kiv_handle_aborted_connection();
 int kiv_handle_auth_data(const char* authorization);
+
+// Directives.
+void kiv_register_core_directives();
+uint8_t kiv_display_errors_mode(const char* text, size_t length); // kiv_display_errors
+VORN_INI_HANDLER(OnUpdateBaseDir);
+
+// Functions that run with every tick, until the request ends.
+using kiv_tick_function = void (*)(int count, void* argument);
+void kiv_add_tick_function(kiv_tick_function function, void* argument);
+void kiv_remove_tick_function(kiv_tick_function function, void* argument); // the first of this pair
+void kiv_run_ticks(int count);
+void kiv_startup_ticks();
+void kiv_deactivate_ticks();
+void kiv_shutdown_ticks();
 
 // Errors.
 void kiv_error_callback(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
@@ -168,7 +192,6 @@ char* expand_filepath_with_mode(const char* path, char* out, const char* relativ
 int kiv_check_open_basedir(const char* path); // −1: refused, with a warning
 int kiv_check_open_basedir_ex(const char* path, int warn);
 int kiv_check_specific_open_basedir(const char* basedir, const char* path);
-VORN_INI_HANDLER(OnUpdateBaseDir);
 FILE* kiv_fopen_with_path(const char* filename, const char* mode, const char* path, vorn_string** opened_path);
 FILE* kiv_fopen_guarded(const char* path, const char* mode, vorn_string** opened_path);
 char* kiv_strip_url_passwd(char* url);
@@ -188,7 +211,14 @@ int kiv_config_startup();
 int kiv_config_shutdown();
 void kiv_config_load_extensions();
 vorn_array* kiv_ini_get_configuration_hash();
+void config_vval_dtor(vval* value); // of a table of settings
 int kiv_parse_user_ini_file(const char* dirname, const char* filename, vorn_array* target);
+void kiv_ini_activate_config(vorn_array* settings, int modify_type, int stage);
+bool kiv_ini_has_per_dir_config();
+bool kiv_ini_has_per_host_config();
+void kiv_ini_activate_per_dir_config(const char* path, size_t length);
+void kiv_ini_activate_per_host_config(const char* host, size_t length); // in lower case
+void display_ini_entries(vorn_module_entry* module);                    // null: the core directives
 vval* cfg_get_entry(const char* name, size_t length);
 vval* cfg_get_entry_ex(vorn_string* name);
 int cfg_get_long(const char* name, int64_t* result);

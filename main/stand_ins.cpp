@@ -1,9 +1,17 @@
 #include "stand_ins.h"
 
+#include <dlfcn.h>
+
 #include <cctype>
+#include <cstdlib>
 #include <ctime>
 
+#include "kiv_output.h"
+#include "standard/basic_globals.h"
+#include "vorn_compile.h"
+#include "vorn_highlight.h"
 #include "vorn_smart_str.h"
+#include "zovu.h"
 
 #define STAND_IN extern "C" __attribute__((weak))
 
@@ -51,3 +59,77 @@ STAND_IN vorn_string* kiv_escape_html_entities(const char* text, size_t length, 
         }
     return smart_str_extract(&escaped);
 }
+
+STAND_IN vorn_string* kiv_base64_decode_ex(const char*, size_t, bool) { return nullptr; }
+
+STAND_IN size_t kiv_url_decode(char* text, size_t length) {
+    char* to = text;
+    for (size_t i = 0; i < length; ++i) {
+        char* end;
+        char digits[3] = {};
+        if (text[i] == '%' && i + 2 < length) std::memcpy(digits, text + i + 1, 2);
+        char code = static_cast<char>(std::strtol(digits, &end, 16));
+        if (end == digits + 2) *to++ = code, i += 2;
+        else *to++ = text[i] == '+' ? ' ' : text[i];
+    }
+    *to = 0;
+    return static_cast<size_t>(to - text);
+}
+
+// ---- requests ----
+
+STAND_IN void kiv_startup_auto_globals() {}
+STAND_IN void kiv_startup_zovu_content_types() {}
+STAND_IN void kiv_hash_environment() { vorn_activate_auto_globals(); }
+STAND_IN void kiv_register_upload_constants() {}
+STAND_IN void kiv_call_shutdown_functions() {}
+STAND_IN void kiv_free_shutdown_functions() {}
+
+STAND_IN void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
+    auto color = [](std::string_view directive) { return vorn_ini_string(directive.data(), directive.size(), 0); };
+    *colors = {color("highlight.html"), color("highlight.comment"), color("highlight.default"),
+               color("highlight.string"), color("highlight.keyword")};
+}
+
+// ---- streams: the engine opens scripts by itself ----
+
+extern "C" {
+__attribute__((weak)) kiv_file_globals file_globals;
+}
+STAND_IN int kiv_stream_layer_startup(int) { return SUCCESS; }
+STAND_IN void kiv_stream_layer_shutdown() {}
+STAND_IN void kiv_stream_free_request_tables() {}
+
+// ---- loading modules ----
+
+STAND_IN void* kiv_load_shlib(const char* path, char** error) {
+    void* library = dlopen(path, RTLD_LAZY | RTLD_GLOBAL);
+    if (!library) *error = _estrdup(dlerror());
+    return library;
+}
+STAND_IN int kiv_load_extension(const char* filename, int, int) {
+    vorn_error(E_CORE_WARNING, "Unable to load dynamic library '%s'", filename);
+    return FAILURE;
+}
+
+// ---- the information page, as text ----
+
+STAND_IN void kiv_info_print_table_start() { kiv_printf("\n"); }
+STAND_IN void kiv_info_print_table_end() {}
+static void print_cells(int count, va_list cells) {
+    for (int i = 0; i < count; ++i) kiv_printf("%s%s", i ? " => " : "", va_arg(cells, const char*));
+    kiv_printf("\n");
+}
+STAND_IN void kiv_info_print_table_header(int count, ...) {
+    va_list cells;
+    va_start(cells, count);
+    print_cells(count, cells);
+    va_end(cells);
+}
+STAND_IN void kiv_info_print_table_row(int count, ...) {
+    va_list cells;
+    va_start(cells, count);
+    print_cells(count, cells);
+    va_end(cells);
+}
+STAND_IN void kiv_print_info(int) { kiv_printf("KIV Version => %s\n", KIV_VERSION); }

@@ -4,10 +4,29 @@
 
 #include "vorn_string.h"
 
-enum : int { ENT_COMPAT = 2, ENT_SUBSTITUTE = 8 };
+enum : int { ENT_COMPAT = 2, ENT_QUOTES = 3, ENT_SUBSTITUTE = 8 };
 
 extern "C" {
 vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestamp, int local);
 vorn_string* kiv_url_encode(const char* text, size_t length);
 vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, int flags, const char* charset);
+vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);
+size_t kiv_url_decode(char* text, size_t length);
+
+void kiv_hash_environment();
+void kiv_register_upload_constants();
+void kiv_call_shutdown_functions();
+void kiv_free_shutdown_functions();
+
+struct vorn_highlight_colors;
+void kiv_get_highlight_struct(vorn_highlight_colors* colors);
+
+void* kiv_load_shlib(const char* path, char** error);
+int kiv_load_extension(const char* filename, int type, int start_now);
+
+void kiv_info_print_table_start();
+void kiv_info_print_table_header(int count, ...);
+void kiv_info_print_table_row(int count, ...);
+void kiv_info_print_table_end();
+void kiv_print_info(int sections);
 }

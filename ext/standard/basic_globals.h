@@ -29,6 +29,15 @@ struct url_rewriter_state {
     vorn_array* tags; // tag → attribute
 };
 
+// A variable of the environment that this request changed; kept in basic_globals.putenv_table by its name.
+struct kiv_putenv_entry {
+    char* setting;  // "NAME=value", which the C library points to, or "NAME"; request memory, as the key
+    char* previous; // "NAME=value" from before the request, the environment's own; null: there was none
+    char* key;
+    size_t key_length;
+};
+void kiv_putenv_destructor(vval* value); // puts it back
+
 struct kiv_basic_globals {
     vorn_array* shutdown_functions; // null until the first registration of a request
     vorn_array putenv_table;

@@ -1,0 +1,269 @@
+// The standard module: what its files have in common, and their start and end.
+#include <array>
+#include <clocale>
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+#include <numbers>
+
+#include <sys/stat.h>
+
+#include "basic_globals.h"
+#include "kiv.h"
+#include "kiv_streams.h"
+#include "main/stand_ins.h"
+#include "standard.h"
+#include "vorn_constants.h"
+
+extern "C" {
+kiv_basic_globals basic_globals;
+vorn_array kiv_standard_submodules;
+
+// Not linked yet.
+vorn_class_entry* kiv_create_incomplete_class() __attribute__((weak));
+int kiv_register_url_stream_wrapper(const char* protocol, kiv_stream_wrapper* wrapper) __attribute__((weak));
+int kiv_unregister_url_stream_wrapper(const char* protocol) __attribute__((weak));
+extern kiv_stream_wrapper kiv_stream_kiv_wrapper __attribute__((weak));
+extern kiv_stream_wrapper kiv_plain_files_wrapper __attribute__((weak));
+extern kiv_stream_wrapper kiv_glob_stream_wrapper __attribute__((weak));
+extern kiv_stream_wrapper kiv_stream_rfc2397_wrapper __attribute__((weak));
+extern kiv_stream_wrapper kiv_stream_http_wrapper __attribute__((weak));
+extern kiv_stream_wrapper kiv_stream_ftp_wrapper __attribute__((weak));
+}
+
+namespace {
+
+#define KIV_ADDRESS(name) kiv_functions_##name,
+constexpr const vorn_function_entry* function_tables[] = {KIV_STANDARD_FILES(KIV_ADDRESS)};
+#undef KIV_ADDRESS
+#define KIV_ADDRESS(name) &kiv_submodule_##name,
+constexpr const kiv_submodule* submodules[] = {KIV_STANDARD_FILES(KIV_ADDRESS)};
+#undef KIV_ADDRESS
+
+// ---- the files' hooks ----
+
+bool is_started(const kiv_submodule* submodule) {
+    return vorn_hash_str_exists(&kiv_standard_submodules, submodule->name, std::strlen(submodule->name));
+}
+
+void start_submodules(int type, int module_number) {
+    for (const kiv_submodule* submodule : submodules)
+        if (submodule && (!submodule->startup || submodule->startup(type, module_number) == SUCCESS))
+            vorn_hash_str_add_empty_element(&kiv_standard_submodules, submodule->name, std::strlen(submodule->name));
+}
+
+void run_hooks(kiv_module_hook kiv_submodule::*hook, int type, int module_number) {
+    for (const kiv_submodule* submodule : submodules)
+        if (submodule && submodule->*hook && is_started(submodule)) (submodule->*hook)(type, module_number);
+}
+
+struct url_wrapper {
+    const char* protocol;
+    kiv_stream_wrapper* wrapper;
+    bool stays; // when the module ends
+};
+constexpr url_wrapper url_wrappers[] = {
+    {"kiv", &kiv_stream_kiv_wrapper, false},   {"file", &kiv_plain_files_wrapper, true},
+    {"glob", &kiv_glob_stream_wrapper, true},  {"data", &kiv_stream_rfc2397_wrapper, true},
+    {"http", &kiv_stream_http_wrapper, false}, {"ftp", &kiv_stream_ftp_wrapper, false},
+};
+
+// ---- constants ----
+
+void register_constants(int module_number) {
+    static constexpr vorn_long_constant numbers[] = {
+        {"CONNECTION_ABORTED", KIV_CONNECTION_ABORTED},
+        {"CONNECTION_NORMAL", KIV_CONNECTION_NORMAL},
+        {"CONNECTION_TIMEOUT", KIV_CONNECTION_TIMEOUT},
+        {"INI_USER", INI_USER},
+        {"INI_PERDIR", INI_PERDIR},
+        {"INI_SYSTEM", INI_SYSTEM},
+        {"INI_ALL", INI_ALL},
+        {"INI_SCANNER_NORMAL", INI_SCANNER_NORMAL},
+        {"INI_SCANNER_RAW", INI_SCANNER_RAW},
+        {"INI_SCANNER_TYPED", INI_SCANNER_TYPED},
+        {"KIV_URL_SCHEME", 0},
+        {"KIV_URL_HOST", 1},
+        {"KIV_URL_PORT", 2},
+        {"KIV_URL_USER", 3},
+        {"KIV_URL_PASS", 4},
+        {"KIV_URL_PATH", 5},
+        {"KIV_URL_QUERY", 6},
+        {"KIV_URL_FRAGMENT", 7},
+        {"KIV_QUERY_RFC1738", 1},
+        {"KIV_QUERY_RFC3986", 2},
+        {"KIV_ROUND_HALF_UP", 1},
+        {"KIV_ROUND_HALF_DOWN", 2},
+        {"KIV_ROUND_HALF_EVEN", 3},
+        {"KIV_ROUND_HALF_ODD", 4},
+    };
+    using namespace std::numbers;
+    static constexpr std::pair<std::string_view, double> floats[] = {
+        {"M_E", e},
+        {"M_LOG2E", log2e},
+        {"M_LOG10E", log10e},
+        {"M_LN2", ln2},
+        {"M_LN10", ln10},
+        {"M_PI", pi},
+        {"M_PI_2", pi / 2},
+        {"M_PI_4", pi / 4},
+        {"M_1_PI", inv_pi},
+        {"M_2_PI", 2 * inv_pi},
+        {"M_SQRTPI", 1.772453850905516},
+        {"M_2_SQRTPI", 2 * inv_sqrtpi},
+        {"M_LNPI", 1.1447298858494002},
+        {"M_EULER", egamma},
+        {"M_SQRT2", sqrt2},
+        {"M_SQRT1_2", sqrt2 / 2},
+        {"M_SQRT3", sqrt3},
+        {"INF", HUGE_VAL},
+        {"NAN", std::numeric_limits<double>::quiet_NaN()},
+    };
+    vorn_register_long_constants(numbers, module_number);
+    for (auto [name, number] : floats)
+        vorn_register_double_constant(name.data(), name.size(), number,
+                                      VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
+}
+
+// ---- the module ----
+
+int kiv_standard_module_startup(int type, int module_number) {
+    kiv_basic_globals& g = basic_globals;
+    g = {};
+    g.url_rewriter_session.type = 1;
+    g.mt_left = -1;
+    g.saved_umask = -1;
+    g.page_uid = g.page_gid = -1;
+    for (vorn_array* hosts : {&g.url_rewriter_session_hosts, &g.url_rewriter_output_hosts})
+        vorn_hash_init(hosts, 0, nullptr, true);
+    vorn_hash_init(&kiv_standard_submodules, 64, nullptr, true);
+
+    // The first file's functions came with the module's record.
+    for (const vorn_function_entry* functions : function_tables)
+        if (functions && functions != kiv_functions_basic) vorn_register_functions(nullptr, functions, nullptr, type);
+    if (kiv_create_incomplete_class) g.incomplete_class = kiv_create_incomplete_class();
+    register_constants(module_number);
+    start_submodules(type, module_number);
+    for (const url_wrapper& w : url_wrappers)
+        if (w.wrapper && kiv_register_url_stream_wrapper) kiv_register_url_stream_wrapper(w.protocol, w.wrapper);
+    return SUCCESS;
+}
+
+int kiv_standard_module_shutdown(int type, int module_number) {
+    kiv_basic_globals& g = basic_globals;
+    for (url_rewriter_state* rewriter : {&g.url_rewriter_session, &g.url_rewriter_output})
+        if (vorn_array* tags = std::exchange(rewriter->tags, nullptr)) {
+            vorn_hash_destroy(tags);
+            std::free(tags);
+        }
+    vorn_hash_destroy(&g.url_rewriter_session_hosts);
+    vorn_hash_destroy(&g.url_rewriter_output_hosts);
+    for (const url_wrapper& w : url_wrappers)
+        if (w.wrapper && !w.stays && kiv_unregister_url_stream_wrapper) kiv_unregister_url_stream_wrapper(w.protocol);
+    run_hooks(&kiv_submodule::shutdown, type, module_number);
+    vorn_hash_destroy(&kiv_standard_submodules);
+    return SUCCESS;
+}
+
+int kiv_standard_request_startup(int type, int module_number) {
+    kiv_basic_globals& g = basic_globals;
+    g.locale_changed = false;
+    g.locale_name = nullptr;
+    std::memset(g.strtok_table, 0, sizeof g.strtok_table);
+    g.strtok_value.set_undef();
+    g.strtok_start = g.strtok_next = nullptr;
+    g.serialize = {};
+    g.unserialize = {};
+    g.serialize_lock = 0;
+    g.array_walk_fci = g.user_compare_fci = {};
+    g.array_walk_fci_cache = g.user_compare_fci_cache = {};
+    g.page_uid = g.page_gid = g.page_inode = g.page_mtime = -1;
+    vorn_hash_init(&g.putenv_table, 1, kiv_putenv_destructor);
+    g.shutdown_functions = nullptr;
+    run_hooks(&kiv_submodule::request_startup, type, module_number);
+    file_globals.default_context = nullptr;
+    file_globals.stream_wrappers = file_globals.stream_filters = nullptr;
+    return SUCCESS;
+}
+
+// Most of what a request leaves goes with its memory. What reaches beyond is taken back here.
+int kiv_standard_request_shutdown(int type, int module_number) {
+    kiv_basic_globals& g = basic_globals;
+    vval_release(&g.strtok_value);
+    g.strtok_value.set_undef();
+    g.strtok_start = nullptr;
+    vorn_hash_destroy(&g.putenv_table);
+    g.mt_seeded = false;
+    if (g.saved_umask != -1) umask(static_cast<mode_t>(g.saved_umask));
+    if (g.locale_changed) {
+        std::setlocale(LC_ALL, "C");
+        std::setlocale(LC_CTYPE, "");
+        vorn_string_release_maybe(std::exchange(g.locale_name, nullptr));
+    }
+    run_hooks(&kiv_submodule::request_shutdown, type, module_number);
+    if (vorn_llist* ticks = std::exchange(g.tick_functions, nullptr)) {
+        vorn_llist_destroy(ticks);
+        _efree(ticks);
+    }
+    g.page_uid = g.page_gid = -1;
+    return SUCCESS;
+}
+
+void kiv_standard_module_info(vorn_module_entry* module) {
+    kiv_info_print_table_start();
+    for (const kiv_submodule* submodule : submodules)
+        if (submodule && submodule->info && is_started(submodule)) submodule->info(module);
+    kiv_info_print_table_end();
+    display_ini_entries(module);
+}
+
+constexpr vorn_module_dep dependencies[] = {{"session", nullptr, nullptr, MODULE_DEP_OPTIONAL}, {}};
+
+// ---- functions ----
+
+void fn_set_time_limit(vorn_execute_data* frame, vval* return_value) {
+    int64_t seconds;
+    if (!read_args(frame, seconds)) return;
+    constexpr std::string_view name = "max_execution_time";
+    char text[24];
+    int length = std::snprintf(text, sizeof text, "%ld", seconds);
+    vorn_string* directive = vorn_string_init(name);
+    return_value->set_bool(vorn_alter_ini_entry_chars_ex(directive, text, static_cast<size_t>(length), INI_USER,
+                                                         VORN_INI_STAGE_RUNTIME, false) == SUCCESS);
+    vorn_string_release(directive);
+}
+
+constexpr auto args_set_time_limit = args(1, arg("seconds"));
+
+} // namespace
+
+// Puts the variable back as it was before the request.
+void kiv_putenv_destructor(vval* value) {
+    auto* change = static_cast<kiv_putenv_entry*>(value->ptr);
+    if (change->previous) putenv(change->previous);
+    else unsetenv(change->key);
+    if (std::strcmp(change->key, "TZ") == 0) tzset();
+    _efree(change->setting);
+    _efree(change->key);
+    _efree(change);
+}
+
+const vorn_function_entry kiv_functions_basic[] = {
+    function("set_time_limit", fn_set_time_limit, args_set_time_limit),
+    function_table_end,
+};
+
+vorn_module_entry standard_module = {
+    .size = sizeof(vorn_module_entry),
+    .api_number = VORN_MODULE_API_NO,
+    .dependencies = dependencies,
+    .name = "standard",
+    .functions = kiv_functions_basic,
+    .module_startup = kiv_standard_module_startup,
+    .module_shutdown = kiv_standard_module_shutdown,
+    .request_startup = kiv_standard_request_startup,
+    .request_shutdown = kiv_standard_request_shutdown,
+    .info = kiv_standard_module_info,
+    .version = KIV_VERSION,
+    .build_id = VORN_BUILD_ID,
+};

@@ -1,0 +1,3 @@
+#include "kiv.h"
+
+const char* const kiv_build_date = __DATE__ " " __TIME__;
