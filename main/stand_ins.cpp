@@ -1,16 +1,22 @@
 #include "stand_ins.h"
 
 #include <dlfcn.h>
+#include <grp.h>
+#include <pwd.h>
+#include <sys/stat.h>
 
 #include <cctype>
+#include <cerrno>
 #include <cstdlib>
 #include <ctime>
 
 #include "kiv_output.h"
+#include "kiv_streams.h"
 #include "standard/basic_globals.h"
 #include "vorn_compile.h"
 #include "vorn_highlight.h"
 #include "vorn_smart_str.h"
+#include "vorn_virtual_cwd.h"
 #include "zovu.h"
 
 #define STAND_IN extern "C" __attribute__((weak))
@@ -60,7 +66,21 @@ STAND_IN vorn_string* kiv_escape_html_entities(const char* text, size_t length, 
     return smart_str_extract(&escaped);
 }
 
-STAND_IN vorn_string* kiv_base64_decode_ex(const char*, size_t, bool) { return nullptr; }
+STAND_IN vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool) {
+    static constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    smart_str decoded{};
+    uint32_t bits = 0, count = 0;
+    while (length && bytes[length - 1] == '=') --length;
+    for (char c : std::string_view{bytes, length}) {
+        size_t value = alphabet.find(c);
+        if (value == alphabet.npos) return smart_str_free(&decoded), nullptr;
+        bits = bits << 6 | static_cast<uint32_t>(value);
+        if ((count += 6) < 8) continue;
+        count -= 8;
+        smart_str_append(&decoded, static_cast<char>(bits >> count));
+    }
+    return smart_str_extract(&decoded);
+}
 
 STAND_IN size_t kiv_url_decode(char* text, size_t length) {
     char* to = text;
@@ -91,14 +111,53 @@ STAND_IN void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
                color("highlight.string"), color("highlight.keyword")};
 }
 
-// ---- streams: the engine opens scripts by itself ----
+// ---- files ----
 
-extern "C" {
-__attribute__((weak)) kiv_file_globals file_globals;
+STAND_IN vorn_string* kiv_basename(const char* path, size_t length, const char* suffix, size_t suffix_length) {
+    std::string_view name{path, length};
+    while (name.ends_with('/')) name.remove_suffix(1);
+    name.remove_prefix(name.rfind('/') + 1);
+    if (suffix && name.size() > suffix_length && name.ends_with({suffix, suffix_length}))
+        name.remove_suffix(suffix_length);
+    return vorn_string_init(name);
 }
-STAND_IN int kiv_stream_layer_startup(int) { return SUCCESS; }
-STAND_IN void kiv_stream_layer_shutdown() {}
-STAND_IN void kiv_stream_free_request_tables() {}
+
+STAND_IN void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {
+    for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path}) {
+        _efree(*path);
+        *path = nullptr;
+    }
+    if (clear_realpath_cache) filename ? realpath_cache_del(filename, length) : realpath_cache_clean();
+}
+
+STAND_IN int kiv_mkdir(const char* path, mode_t mode) {
+    if (kiv_check_open_basedir(path) != 0) return -1;
+    int result = mkdir(path, mode);
+    if (result != 0) kiv_error_docref0(nullptr, E_WARNING, "%s", std::strerror(errno));
+    return result;
+}
+
+STAND_IN int kiv_copy_file(const char* from, const char* to) {
+    kiv_stream* source = _kiv_stream_open_wrapper_ex(from, "rb", STREAM_REPORT_ERRORS, nullptr, nullptr);
+    if (!source) return FAILURE;
+    kiv_stream* target = _kiv_stream_open_wrapper_ex(to, "wb", STREAM_REPORT_ERRORS, nullptr, nullptr);
+    int result = target ? _kiv_stream_copy_to_stream_ex(source, target, STREAM_COPY_ALL, nullptr) : FAILURE;
+    if (target) kiv_stream_close(target);
+    kiv_stream_close(source);
+    return result;
+}
+
+STAND_IN int kiv_get_uid_by_name(const char* name, uid_t* uid) {
+    const passwd* user = getpwnam(name);
+    if (user) *uid = user->pw_uid;
+    return user ? SUCCESS : FAILURE;
+}
+
+STAND_IN int kiv_get_gid_by_name(const char* name, gid_t* gid) {
+    const group* found = getgrnam(name);
+    if (found) *gid = found->gr_gid;
+    return found ? SUCCESS : FAILURE;
+}
 
 // ---- loading modules ----
 

@@ -1,7 +1,7 @@
-// What the file functions offer to the rest: stream contexts of script functions, locks, and services on paths.
+// What the file functions offer to the rest: contexts, stat arrays, locks.
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include "vorn_api.h"
 
@@ -23,14 +23,9 @@ extern "C" {
 kiv_stream_context* kiv_default_context();                   // the request's, made when first needed
 kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a warning: it is something else
 
-int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
+void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and stat give it
 
-// Being built: null until they are there.
-void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) __attribute__((weak));
-int kiv_mkdir(const char* path, mode_t mode) __attribute__((weak));
-int kiv_copy_file(const char* from, const char* to) __attribute__((weak));
-int kiv_get_uid_by_name(const char* name, uid_t* uid) __attribute__((weak));
-int kiv_get_gid_by_name(const char* name, gid_t* gid) __attribute__((weak));
+int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
 }
 
 // The context of a function whose optional parameter is a context or null: `vorn_resource* context = nullptr`,

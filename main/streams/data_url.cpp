@@ -2,11 +2,8 @@
 #include <cstring>
 
 #include "memory.h"
+#include "stand_ins.h"
 #include "stream_calls.h"
-
-// Text codecs, being built.
-extern "C" size_t kiv_url_decode(char* text, size_t length) __attribute__((weak));
-extern "C" vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict) __attribute__((weak));
 
 namespace {
 

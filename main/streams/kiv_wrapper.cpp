@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "kiv_output.h"
+#include "stand_ins.h"
 #include "stream_calls.h"
 #include "vorn_globals.h"
 #include "zovu.h"
 
-// Being built: text codecs and sockets.
+// Sockets, being built.
 extern "C" {
-size_t kiv_url_decode(char* text, size_t length) __attribute__((weak));
 kiv_stream* _kiv_stream_sock_open_from_socket(int fd, const char* persistent_id) __attribute__((weak));
 extern const kiv_stream_ops kiv_stream_socket_ops __attribute__((weak));
 }
@@ -151,7 +151,7 @@ template <class Take> void split(std::string_view text, char separator, Take tak
 void add_filters(kiv_stream* stream, std::string_view names, bool for_reading, bool for_writing) {
     split(names, '|', [=](std::string_view encoded) {
         char* name = _estrndup(encoded.data(), encoded.size());
-        if (kiv_url_decode) kiv_url_decode(name, encoded.size());
+        kiv_url_decode(name, encoded.size());
         auto add = [=](kiv_stream_filter_chain* chain) {
             kiv_stream_filter* filter = kiv_stream_filter_create(name, nullptr, stream->is_persistent);
             if (!filter) kiv_error_docref0(nullptr, E_WARNING, "Unable to create filter (%s)", name);

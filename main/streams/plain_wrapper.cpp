@@ -8,7 +8,7 @@
 #include <cstring>
 #include <utility>
 
-#include "standard/file.h"
+#include "stand_ins.h"
 #include "stream_calls.h"
 #include "vorn_platform.h"
 
@@ -20,9 +20,7 @@ const char* local_path(const char* path) {
     return path + (strncasecmp(path, "file://localhost/", 17) == 0 ? 16 : 7);
 }
 
-void forget_stat(bool with_realpath) {
-    if (kiv_clear_stat_cache) kiv_clear_stat_cache(with_realpath, nullptr, 0);
-}
+void forget_stat(bool with_realpath) { kiv_clear_stat_cache(with_realpath, nullptr, 0); }
 
 // ---- opening ----
 

@@ -5,9 +5,6 @@
 #include "standard/standard.h"
 #include "vorn_globals.h"
 
-// Stand-ins for what isn't there yet, as in the host's.
-__attribute__((weak)) kiv_basic_globals basic_globals{};
-
 [[maybe_unused]] static const bool started = engine_at_startup([] {
     kiv_stream_layer_startup(0);
     kiv_submodule_file.startup(MODULE_PERSISTENT, 0);
