@@ -54,18 +54,6 @@ STAND_IN vorn_string* kiv_url_encode(const char* text, size_t length) {
     return smart_str_extract(&encoded);
 }
 
-STAND_IN vorn_string* kiv_escape_html_entities(const char* text, size_t length, int, int, const char*) {
-    smart_str escaped{};
-    for (char c : std::string_view{text, length}) switch (c) {
-        case '&': smart_str_append(&escaped, "&amp;"); break;
-        case '<': smart_str_append(&escaped, "&lt;"); break;
-        case '>': smart_str_append(&escaped, "&gt;"); break;
-        case '"': smart_str_append(&escaped, "&quot;"); break;
-        default: smart_str_append(&escaped, c);
-        }
-    return smart_str_extract(&escaped);
-}
-
 STAND_IN vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool) {
     static constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     smart_str decoded{};

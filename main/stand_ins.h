@@ -4,14 +4,13 @@
 
 #include <sys/types.h>
 
+#include "ext/standard/html.h"
+#include "ext/standard/scanf.h"
 #include "vorn_string.h"
-
-enum : int { ENT_COMPAT = 2, ENT_QUOTES = 3, ENT_SUBSTITUTE = 8 };
 
 extern "C" {
 vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestamp, int local);
 vorn_string* kiv_url_encode(const char* text, size_t length);
-vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, int flags, const char* charset);
 vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);
 size_t kiv_url_decode(char* text, size_t length);
 vorn_string* kiv_basename(const char* path, size_t length, const char* suffix, size_t suffix_length);
@@ -21,10 +20,6 @@ int kiv_mkdir(const char* path, mode_t mode);
 int kiv_copy_file(const char* from, const char* to);
 int kiv_get_uid_by_name(const char* name, uid_t* uid);
 int kiv_get_gid_by_name(const char* name, gid_t* gid);
-
-// These two have no stand-in.
-size_t kiv_strip_tags(char* text, size_t length, uint8_t* state, const char* allowed, size_t allowed_length);
-int kiv_sscanf_internal(const char* text, const char* format, int count, vval* variables, int first, vval* result);
 
 void kiv_hash_environment();
 void kiv_register_upload_constants();
