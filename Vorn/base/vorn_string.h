@@ -68,6 +68,14 @@ inline vorn_string* vorn_string_alloc(size_t length, bool persistent = false) {
     return s;
 }
 
+// count * size + more bytes. Where that is no size, the request ends as in _safe_emalloc.
+inline vorn_string* vorn_string_safe_alloc(size_t count, size_t size, size_t more) {
+    size_t length;
+    if (VORN_UNLIKELY(__builtin_mul_overflow(count, size, &length) || __builtin_add_overflow(length, more, &length)))
+        _safe_emalloc(count, size, more);
+    return vorn_string_alloc(length);
+}
+
 // A new string, also for lengths 0 and 1.
 inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool persistent = false) {
     vorn_string* s = vorn_string_alloc(length, persistent);
