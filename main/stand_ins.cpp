@@ -101,15 +101,6 @@ STAND_IN void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
 
 // ---- files ----
 
-STAND_IN vorn_string* kiv_basename(const char* path, size_t length, const char* suffix, size_t suffix_length) {
-    std::string_view name{path, length};
-    while (name.ends_with('/')) name.remove_suffix(1);
-    name.remove_prefix(name.rfind('/') + 1);
-    if (suffix && name.size() > suffix_length && name.ends_with({suffix, suffix_length}))
-        name.remove_suffix(suffix_length);
-    return vorn_string_init(name);
-}
-
 STAND_IN void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {
     for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path}) {
         _efree(*path);

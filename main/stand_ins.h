@@ -13,7 +13,6 @@ vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestam
 vorn_string* kiv_url_encode(const char* text, size_t length);
 vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);
 size_t kiv_url_decode(char* text, size_t length);
-vorn_string* kiv_basename(const char* path, size_t length, const char* suffix, size_t suffix_length);
 
 void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length); // null: every file's
 int kiv_mkdir(const char* path, mode_t mode);

@@ -11,6 +11,7 @@
 #include "kiv_streams.h"
 #include "main/stand_ins.h"
 #include "standard.h"
+#include "string_path.h"
 #include "vorn_globals.h"
 
 namespace {
