@@ -135,16 +135,32 @@ vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table) {
     return iterator->table == table ? iterator->position : rebind(iterator, table);
 }
 
+// Where a position of the table lies in its copy, which has no holes unless it is packed.
+static vorn_hash_position position_in_copy(const vorn_array* table, const vorn_array* copy, vorn_hash_position pos) {
+    if (copy->used == table->used) return pos;
+    vorn_hash_position before = 0;
+    for (const vorn_hash_bucket& bucket : vorn_each(table)) {
+        if (&bucket >= table->data + pos) break;
+        before += !vval_follow(const_cast<vval*>(&bucket.val))->is_undef();
+    }
+    return before;
+}
+
 vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array) {
     vorn_hash_iterator* iterator = executor_globals.iterators + slot;
-    if (iterator->table == array->arr) return iterator->position;
-    if (array->arr->gc.refcount > 1) {
-        vorn_array* shared = array->arr;
-        vorn_array* own = vorn_array_dup(shared);
-        if (array->is_counted()) --shared->gc.refcount;
+    vorn_array* table = array->arr;
+    bool is_known = iterator->table == table;
+    if (table->gc.refcount > 1) {
+        vorn_array* own = vorn_array_dup(table);
+        if (array->is_counted()) --table->gc.refcount;
         array->set_new_array(own);
+        vorn_hash_position place = iterator->position;
+        rebind(iterator, own);
+        if (is_known) iterator->position = position_in_copy(table, own, place);
+    } else if (!is_known) {
+        rebind(iterator, table);
     }
-    return rebind(iterator, array->arr);
+    return iterator->position;
 }
 
 void vorn_hash_iterator_del(uint32_t slot) {

@@ -177,6 +177,17 @@ template <class... T> inline vval made(void (vval::*set)(T...), std::type_identi
 // A new empty array in the cell.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }
 
+// Makes the cell a reference, if it isn't one: the value moves into it.
+inline vorn_reference* vval_make_reference(vval* cell) {
+    if (!cell->is_reference()) {
+        auto* reference = emalloc<vorn_reference>();
+        reference->gc = {1, VVAL_REFERENCE};
+        vval_move(&reference->val, cell);
+        cell->set_reference(reference);
+    }
+    return cell->ref;
+}
+
 // Keys written as text: add_assoc_long(cell, "line", 12).
 inline int add_assoc_long(vval* a, std::string_view key, int64_t n) {
     return add_assoc_long_ex(a, key.data(), key.size(), n);

@@ -124,23 +124,26 @@ TEST(HashIterator, FollowsItsElement) {
     vorn_array_destroy(other);
 }
 
-TEST(HashIterator, SeparationStartsAtTheCopysInternalPointer) {
+TEST(HashIterator, SharedArraysAreSeparatedAndKeepThePlace) {
     vorn_array* t = make("a=0 b=1 c=2");
+    remove(t, "a");
     uint32_t slot = vorn_hash_iterator_add(t, 2);
-    t->internal_pointer = 1;
     vval first{}, second{};
     first.set_array(t);
     vval_copy(&second, &first);
-    EXPECT_EQ(vorn_hash_iterator_pos_ex(slot, &first), 2u); // still its own table
-    vval_separate(&first);
-    ++first.arr->gc.refcount; // shared once more
-    vval third = first;
-    EXPECT_EQ(vorn_hash_iterator_pos_ex(slot, &first), 1u);
-    EXPECT_NE(first.arr, third.arr);
+    EXPECT_EQ(value_at(t, 2), 2);
+    vorn_hash_position place = vorn_hash_iterator_pos_ex(slot, &first);
+    EXPECT_NE(first.arr, t);
+    EXPECT_EQ(value_at(first.arr, place), 2);
     EXPECT_EQ(first.arr->iterator_count, 1);
     EXPECT_EQ(t->iterator_count, 0);
+    EXPECT_EQ(vorn_hash_iterator_pos_ex(slot, &first), place);
+
+    t->internal_pointer = 1; // another table: a new start
+    EXPECT_EQ(vorn_hash_iterator_pos_ex(slot, &second), 1u);
+    EXPECT_EQ(second.arr, t);
     vorn_hash_iterator_del(slot);
-    for (vval* v : {&first, &second, &third}) vval_ptr_dtor(v);
+    for (vval* v : {&first, &second}) vval_ptr_dtor(v);
 }
 
 TEST(HashIterator, RegistryGrowsAndCountsSaturate) {
