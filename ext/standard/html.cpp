@@ -1,7 +1,7 @@
 #include "html.h"
 
 #include <algorithm>
-#include <climits>
+#include <array>
 #include <clocale>
 
 #include <langinfo.h>

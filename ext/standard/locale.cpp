@@ -1,5 +1,5 @@
 // The C library's locales for scripts, and Latin-1 to UTF-8 and back.
-#include <climits>
+#include <utility>
 
 #include <langinfo.h>
 #include <monetary.h>

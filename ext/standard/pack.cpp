@@ -295,11 +295,11 @@ struct reader {
         case HEX: return read_text();
         case INTEGER:
         case FLOAT: return read_items();
-        case ZERO:
-            if (count == ALL) count = static_cast<int>(std::min<size_t>(input.size() - position, INT_MAX));
-            if (lacks(static_cast<size_t>(count))) return false;
-            position += static_cast<size_t>(count);
-            return true;
+        case ZERO: {
+            size_t left = input.size() - position, skipped = count == ALL ? left : static_cast<size_t>(count);
+            position += std::min(left, skipped);
+            return skipped <= left || !lacks(1);
+        }
         case BACK:
             if (count == ALL) {
                 warn("Type %c: '*' ignored", letter);
