@@ -79,7 +79,7 @@ double _kiv_math_round(double value, int places, int mode) {
 
     if (std::abs(places) <= LAST_POWER) return places > 0 ? scaled / factor : scaled * factor;
     char text[40];
-    qz_kiv_snprintf(text, sizeof text, "%15fe%d", scaled, -places);
+    qz_kiv_snprintf(text, sizeof text, "%15Fe%d", scaled, -places);
     double result = vorn_strtod(text + std::strspn(text, " "), nullptr);
     return std::isfinite(result) ? result : value;
 }
