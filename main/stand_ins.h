@@ -21,6 +21,10 @@ int kiv_copy_file(const char* from, const char* to);
 int kiv_get_uid_by_name(const char* name, uid_t* uid);
 int kiv_get_gid_by_name(const char* name, gid_t* gid);
 
+struct kiv_stream;
+void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape, size_t length, char* buffer,
+                 vval* result);
+
 void kiv_hash_environment();
 void kiv_register_upload_constants();
 void kiv_call_shutdown_functions();

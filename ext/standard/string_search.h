@@ -1,0 +1,23 @@
+// Finding bytes in texts, and comparing texts.
+#pragma once
+
+#include "vorn_operators.h"
+
+extern "C" {
+
+// Both buffers are lower-cased first. The match in the haystack, or null.
+char* kiv_stristr(char* haystack, char* needle, size_t haystack_length, size_t needle_length);
+
+// How many bytes at the start of the text are among those of the list, or are not.
+size_t kiv_strspn(const char* text, const char* text_end, const char* list, const char* list_end);
+size_t kiv_strcspn(const char* text, const char* text_end, const char* list, const char* list_end);
+
+// Values as text in natural order (phonetic.h): the result is −1, 0 or 1.
+int string_natural_compare_function(vval* result, vval* op1, vval* op2);
+int string_natural_case_compare_function(vval* result, vval* op1, vval* op2);
+}
+
+// The first occurrence of a needle that isn't empty, or null.
+inline const char* kiv_find(const char* from, const char* end, std::string_view needle) {
+    return vorn_memnstr(from, needle.data(), needle.size(), end);
+}
