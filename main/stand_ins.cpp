@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <ctime>
-#include <string>
 
 #include "kiv_output.h"
 #include "kiv_streams.h"
@@ -22,15 +21,6 @@
 #include "zovu.h"
 
 #define STAND_IN extern "C" __attribute__((weak))
-
-STAND_IN int strnatcmp_ex(const char* a, size_t, const char* b, size_t, int fold_case) {
-    auto folded = [=](std::string text) {
-        if (fold_case) vorn_str_tolower(text.data(), text.size());
-        return text;
-    };
-    int order = strverscmp(folded(a).c_str(), folded(b).c_str());
-    return (order > 0) - (order < 0);
-}
 
 STAND_IN vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestamp, int) {
     static constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};

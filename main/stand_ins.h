@@ -9,7 +9,6 @@
 #include "vorn_string.h"
 
 extern "C" {
-int strnatcmp_ex(const char* a, size_t a_length, const char* b, size_t b_length, int fold_case);
 vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestamp, int local);
 vorn_string* kiv_url_encode(const char* text, size_t length);
 vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);

@@ -3,7 +3,7 @@
 #include <charconv>
 
 #include "kiv.h"
-#include "main/stand_ins.h"
+#include "phonetic.h"
 #include "standard.h"
 #include "vorn_api.h"
 #include "vorn_constants.h"
