@@ -133,10 +133,26 @@ struct level {
     }
 };
 
-vorn_array* elements_of(vval* value) {
-    if (value->is_array()) return value->arr;
-    auto* get_properties = value->is_object() ? value->obj->handlers->get_properties : nullptr;
-    return get_properties ? get_properties(value) : nullptr;
+vorn_array* properties_of(vval* object) {
+    auto* get_properties = object->obj->handlers->get_properties;
+    return get_properties ? get_properties(object) : nullptr;
+}
+
+// The array or the properties, where nobody else has them, and the place that the iterator keeps in them. Null when the
+// variable holds something else now.
+vorn_array* elements_at(vval* value, uint32_t iterator, vorn_hash_position* at) {
+    if (value->is_array()) {
+        *at = vorn_hash_iterator_pos_ex(iterator, value);
+        return value->arr;
+    }
+    vorn_array* properties = value->is_object() ? properties_of(value) : nullptr;
+    if (properties && properties == value->obj->properties) {
+        vval cell = made(&vval::set_array, properties);
+        *at = vorn_hash_iterator_pos_ex(iterator, &cell);
+        return value->obj->properties = cell.arr;
+    }
+    if (properties) *at = vorn_hash_iterator_pos(iterator, properties);
+    return properties;
 }
 
 // May the callback change its first argument?
@@ -172,46 +188,37 @@ void call_walker(vval* args, uint32_t count) {
 
 // The callback may change the array, or put something else in the variable: the iterator keeps the place.
 bool walk_array(vval* value, vval* userdata, bool recursive, const level& here) {
-    vval args[3];
-    args[2].set_undef();
-    if (userdata) vval_copy(&args[2], userdata);
-    vorn_array* list = elements_of(value);
+    vorn_array* list = value->is_array() ? value->arr : properties_of(value);
+    if (!list) return false;
     vorn_hash_position at;
     vorn_hash_internal_pointer_reset_ex(list, &at);
     uint32_t iterator = vorn_hash_iterator_add(list, at);
+    vval args[3];
+    args[2].set_undef();
+    if (userdata) vval_copy_deref(&args[2], userdata);
     bool ok = true;
     while (ok && !executor_globals.exception) {
-        vval* element = vorn_hash_get_current_data_ex(list, &at);
-        if (!element) break;
-        element = vval_follow(element);
-        if (element->is_undef()) {
-            vorn_hash_move_forward_ex(list, &at);
-            continue;
+        list = elements_at(value, iterator, &at);
+        if (!list) {
+            kiv_error_docref0(nullptr, E_WARNING, "Iterated value is no longer an array or object");
+            ok = false;
+            break;
         }
-        bool is_nested = recursive && vval_deref(element)->is_array();
-        if (is_nested || takes_reference()) vval_make_reference(element);
+        vval* element = value_from<vorn_hash_move_forward_ex>(list, &at);
+        if (!element) break;
         vorn_hash_get_current_key_vval_ex(list, &args[1], &at);
         vorn_hash_move_forward_ex(list, &at);
         executor_globals.iterators[iterator].position = at;
 
-        if (is_nested) {
-            ok = walk_nested(element->ref, userdata, here);
+        if (recursive && vval_deref(element)->is_array()) {
+            ok = walk_nested(vval_make_reference(element), userdata, here);
         } else {
+            if (takes_reference()) vval_make_reference(element);
             vval_copy(&args[0], element);
             call_walker(args, userdata ? 3 : 2);
             vval_release(&args[0]);
         }
         vval_release(&args[1]);
-
-        if (value->is_array()) {
-            at = vorn_hash_iterator_pos_ex(iterator, value);
-            list = value->arr;
-        } else if ((list = elements_of(value))) {
-            at = vorn_hash_iterator_pos(iterator, list);
-        } else {
-            kiv_error_docref0(nullptr, E_WARNING, "Iterated value is no longer an array or object");
-            ok = false;
-        }
     }
     vval_release(&args[2]);
     vorn_hash_iterator_del(iterator);
