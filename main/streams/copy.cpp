@@ -30,7 +30,7 @@ vorn_string* _kiv_stream_copy_to_mem(kiv_stream* stream, size_t max_length, bool
     size_t length = 0;
     while (size_t got = _kiv_stream_read(stream, text->bytes + length, room - length)) {
         length += got;
-        if (length == max_length) break;
+        if (length == max_length || (stream->eof && !kiv_stream_buffered(stream))) break;
         if (length < room) continue;
         room = std::min(room + std::max(room / 2, stream->chunk_size), max_length);
         text = vorn_string_resize(text, room, persistent);

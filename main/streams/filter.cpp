@@ -271,7 +271,8 @@ int kiv_stream_filter_append_ex(kiv_stream_filter_chain* chain, kiv_stream_filte
     kiv_stream_bucket_brigade data{};
     auto* bytes = reinterpret_cast<char*>(old + from);
     kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, bytes, buffered, 0, stream->is_persistent));
-    int status = kiv_stream_run_filters(filter, &data, &consumed, PSFS_FLAG_NORMAL, PSFS_FLAG_NORMAL);
+    int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_NORMAL; // nothing more will come
+    int status = kiv_stream_run_filters(filter, &data, &consumed, flags, flags);
     if (status != PSFS_ERR_FATAL && consumed <= buffered) {
         buffer_brigade(stream, &data);
         pefree(old, stream->is_persistent);

@@ -132,6 +132,7 @@ int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream
 
 kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed) {
     enclosed->auto_clean = 1;
+    enclosed->flags |= STREAM_FLAG_NO_FCLOSE; // scripts may come by its resource
     return std::exchange(enclosed->enclosing_stream, enclosing);
 }
 

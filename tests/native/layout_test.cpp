@@ -1,6 +1,7 @@
 // Sizes and offsets that loaded extensions count on.
 #include <gtest/gtest.h>
 
+#include "kiv_streams.h"
 #include "vorn_api.h"
 #include "vorn_extensions.h"
 #include "vorn_globals.h"
@@ -34,6 +35,12 @@ static_assert(sizeof(vorn_class_entry) == 448 && offsetof(vorn_class_entry, ce_f
               offsetof(vorn_class_entry, create_object) == 344);
 static_assert(sizeof(vorn_property_info) == 32 && sizeof(vorn_class_constant) == 32);
 static_assert(offsetof(vorn_executor_globals, timed_out) == offsetof(vorn_executor_globals, vm_interrupt) + 1);
+
+static_assert(sizeof(kiv_stream) == 208 && offsetof(kiv_stream, wrapperdata) == 80 &&
+              offsetof(kiv_stream, mode) == 98 && offsetof(kiv_stream, flags) == 116 &&
+              offsetof(kiv_stream, position) == 152 && offsetof(kiv_stream, chunk_size) == 192);
+static_assert(sizeof(kiv_stream_ops) == 72 && sizeof(kiv_stream_wrapper) == 24 && sizeof(kiv_stream_wrapper_ops) == 88);
+static_assert(sizeof(kiv_stream_bucket) == 48 && sizeof(kiv_stream_filter) == 80 && sizeof(kiv_stream_context) == 32);
 
 // How a bucket's value reads through the packed flag bytes and the whole flags word.
 TEST(Layout, FlagsWordHoldsTheIteratorCountInItsThirdByte) {

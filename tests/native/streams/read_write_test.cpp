@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include "stream_calls.h"
 #include "tests/native/streams/streams.h"
 
@@ -20,6 +22,32 @@ TEST_F(ReadWrite, ReadsGiveWhatAPeerHasSent) {
     EXPECT_EQ(_kiv_stream_eof(s), 1);
     EXPECT_EQ(_kiv_stream_tell(s), 13);
     EXPECT_EQ(kiv_stream_close(s), 7);
+}
+
+TEST_F(ReadWrite, DontWaitForMoreThanIsThere) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], "one\ntwo", 7), 7);
+    kiv_stream* s = _kiv_stream_fopen_from_fd(ends[0], "r", nullptr);
+    EXPECT_EQ(line(s), "one\n");
+    EXPECT_EQ(read_some(s, 100), "two"); // the pipe is still open
+    ASSERT_EQ(write(ends[1], "th\nree", 6), 6);
+    EXPECT_EQ(line(s), "th\n");
+    ASSERT_EQ(write(ends[1], "more", 4), 4);
+    EXPECT_EQ(read_some(s, 100), "reemore");
+    close(ends[1]);
+    EXPECT_EQ(read_some(s, 1), "");
+    EXPECT_EQ(_kiv_stream_eof(s), 1);
+    kiv_stream_close(s);
+}
+
+TEST_F(ReadWrite, ScriptsCantCloseWhatIsBeingRead) {
+    peer p{.pieces = {"text"}, .closable = true};
+    kiv_stream* s = p.stream();
+    EXPECT_EQ(read_some(s, 1), "t");
+    EXPECT_FALSE(p.closable);
+    EXPECT_FALSE(s->flags & STREAM_FLAG_NO_FCLOSE);
+    kiv_stream_close(s);
 }
 
 TEST_F(ReadWrite, Lines) {

@@ -33,6 +33,7 @@ struct peer {
     std::string written;
     size_t takes = SIZE_MAX;
     int reads = 0;
+    bool closable = false; // by scripts, while it is being read
 
     kiv_stream* stream(const char* mode = "r+", const char* persistent_id = nullptr);
 };
