@@ -71,10 +71,11 @@ void integer_range(vval* return_value, int64_t low, int64_t high, double step) {
     uint64_t span = low > high ? static_cast<uint64_t>(low) - high : static_cast<uint64_t>(high) - low;
     if (!by || (span && span < by)) return warn(STEP_EXCEEDS_RANGE);
     if (span / by >= MAX_ELEMENTS)
-        return kiv_error_docref0(nullptr, E_WARNING, "The supplied range exceeds the maximum array size: start=%ld end=%ld",
-                      std::min(low, high), std::max(low, high));
+        return kiv_error_docref0(nullptr, E_WARNING,
+                                 "The supplied range exceeds the maximum array size: start=%ld end=%ld",
+                                 std::min(low, high), std::max(low, high));
+    uint64_t count = span / by + 1;
     if (low > high) by = 0 - by;
-    uint64_t count = span ? span / (low > high ? 0 - by : by) + 1 : 1;
     kiv_make_list(return_value, static_cast<uint32_t>(count),
                   [=](vval* cell, uint32_t i) { cell->set_long(static_cast<int64_t>(low + i * by)); });
 }
@@ -87,8 +88,9 @@ void float_range(vval* return_value, double low, double high, double step) {
         double span = std::fabs(high - low);
         if (!(step > 0 && step <= span)) return warn(STEP_EXCEEDS_RANGE);
         if (span / step + 1 >= MAX_ELEMENTS + 1.0)
-            return kiv_error_docref0(nullptr, E_WARNING, "The supplied range exceeds the maximum array size: start=%0.0f end=%0.0f",
-                          std::min(low, high), std::max(low, high));
+            return kiv_error_docref0(nullptr, E_WARNING,
+                                     "The supplied range exceeds the maximum array size: start=%0.0f end=%0.0f",
+                                     std::min(low, high), std::max(low, high));
         count = static_cast<uint32_t>(std::round(span / step + 1));
         if (low > high) step = -step;
         auto is_beyond = [=](double value) { return step > 0 ? value > high : value < high; };
@@ -203,8 +205,8 @@ void fn_array_push(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(vorn_array_count(stack));
 }
 
-// Moves the value of an element out of its array. Nothing is destroyed by it, so no script code runs. A variable that an
-// element stands for stays there, unset.
+// Moves the value of an element out of its array. Nothing is destroyed by it, so no script code runs. A variable that
+// an element stands for stays there, unset.
 void take_element(vorn_array* list, vorn_hash_bucket* element, vval* value) {
     vval_copy_deref(value, vval_follow(&element->val));
     if (element->val.is_indirect()) vorn_hash_del_ind(list, element->key);
@@ -291,7 +293,8 @@ void take_over(vorn_array* list, const vorn_array* fresh) {
 
 // Puts new values, which add(table) appends, in the place of a section, whose elements move to `removed`. Integer keys
 // are counted anew. Until the new table is whole, the list stays as it was.
-template <class Add> void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_array* removed, Add add) {
+template <class Add>
+void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_array* removed, Add add) {
     vorn_array fresh;
     vorn_hash_init(&fresh, list->count - section.length + new_count, list->dtor);
     uint32_t place = 0;
@@ -375,9 +378,8 @@ void fn_array_slice(vorn_execute_data* frame, vval* return_value) {
     bool has_holes = count != list->used;
     if (list->is_packed() && !has_holes && (!preserve_keys || !start)) {
         const vorn_hash_bucket* from = list->data + start;
-        return kiv_make_list(return_value, left, [=](vval* cell, uint32_t i) {
-            vorn_hash_copy_element(cell, &from[i].val, list);
-        });
+        return kiv_make_list(return_value, left,
+                             [=](vval* cell, uint32_t i) { vorn_hash_copy_element(cell, &from[i].val, list); });
     }
     array_init(return_value, left);
     for (uint32_t at = has_holes ? 0 : start, skip = has_holes ? start : 0; left; ++at) {

@@ -205,8 +205,7 @@ template <int64_t flags> void fn_natsort(vorn_execute_data* frame, vval* return_
     return_value->set_true();
 }
 
-template <vorn_bucket_compare_func Compare, bool renumber>
-void fn_usort(vorn_execute_data* frame, vval* return_value) {
+template <vorn_bucket_compare_func Compare, bool renumber> void fn_usort(vorn_execute_data* frame, vval* return_value) {
     vval* list;
     vorn_callable callback;
     if (!read_args(frame, writable(list), callback)) return;
@@ -368,9 +367,8 @@ constexpr vorn_long_constant constants[] = {
 constexpr auto args_sort = args(1, arg("arg").ref(), arg("sort_flags"));
 constexpr auto args_natsort = args(1, arg("arg").ref());
 constexpr auto args_usort = args(2, arg("arg").ref(), arg("cmp_function"));
-constexpr auto args_array_multisort =
-    args(1, arg("arr1").prefer_ref(), arg("sort_order").prefer_ref(), arg("sort_flags").prefer_ref(),
-         arg("arr2").prefer_ref().rest());
+constexpr auto args_array_multisort = args(1, arg("arr1").prefer_ref(), arg("sort_order").prefer_ref(),
+                                           arg("sort_flags").prefer_ref(), arg("arr2").prefer_ref().rest());
 
 } // namespace
 

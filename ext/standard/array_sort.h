@@ -46,8 +46,8 @@ int kiv_compare_cells_by_callback(vval* a, vval* b);
 int kiv_array_module_startup(int type, int module_number);
 }
 
-// Puts a callback in its place, and a second time the one that was there before: what sorts inside a callback leaves the
-// outer sort its own. The callable is the caller's again then.
+// Puts a callback in its place, and a second time the one that was there before: what sorts inside a callback leaves
+// the outer sort its own. The callable is the caller's again then.
 inline void kiv_swap_comparator(vorn_callable* callback) {
     std::swap(basic_globals.user_compare_fci, callback->info);
     std::swap(basic_globals.user_compare_fci_cache, callback->cache);

@@ -83,8 +83,8 @@ int extract_element(const extraction& e, const vorn_hash_bucket& bucket) {
     if (is_this(name.str)) {
         vorn_throw_error(nullptr, "Cannot re-assign $this");
         done = -1;
-    } else if (is_valid_name(name.str) &&
-               !(t == target::KEY && vorn_string_equals(name.str, "GLOBALS") && vorn_hash_exists(e.symbols, name.str))) {
+    } else if (is_valid_name(name.str) && !(t == target::KEY && vorn_string_equals(name.str, "GLOBALS") &&
+                                            vorn_hash_exists(e.symbols, name.str))) {
         set_variable(e, name.str, element);
         done = 1;
     }
