@@ -1,5 +1,7 @@
-// The server's side of the interpreter: a web server that starts programs, or a shell.
+// The server's side of the interpreter: a web server that starts programs, one that keeps them, or a shell.
 #pragma once
+
+#include <string_view>
 
 #include "zovu.h"
 
@@ -14,9 +16,29 @@ struct cgi_front_state {
     bool fastcgi_logging;
 };
 
+// How requests come in and answers go out. The front end knows no other difference between the ways it is started.
+struct cgi_channel {
+    // The request's variables. Names end with a NUL. What is found lives until the request ends.
+    char* (*find)(std::string_view name);                   // null: there is none
+    char* (*put)(std::string_view name, const char* value); // the copy that was stored; null removes the variable
+    void (*each)(void (*visit)(std::string_view name, char* value, void* argument), void* argument);
+
+    // Like read and write: less than asked for will do, 0 or less is the end. Signals don't interrupt them.
+    ssize_t (*read_body)(char* buffer, size_t count); // never past the request's content length
+    ssize_t (*write)(const char* bytes, size_t length);
+    bool (*flush)();                  // false: the client is gone
+    bool (*log)(const char* message); // to the web server's log; false: this channel has none
+    bool (*finish)();                 // the answer is complete; false: the client is gone
+    void (*stop)();                   // no request after this one
+};
+
 extern "C" {
 extern cgi_front_state cgi_front_globals;
 extern zovu_module cgi_front_module; // the record that the program hands over
 }
+
+extern const cgi_channel cgi_process_channel; // a process for each request: environment, standard input and output
+extern const cgi_channel* cgi_channel_in_use; // that one, until the program chooses another
+inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
 
 void cgi_set_up_request(); // from the server's variables
