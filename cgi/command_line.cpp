@@ -89,6 +89,17 @@ void print_usage(const char* program) {
                name, name);
 }
 
+// A query without "=" reaches CGI programs as arguments.
+bool query_looks_like_options() {
+    const char* query = std::getenv("QUERY_STRING");
+    if (!query || std::strchr(query, '=')) return false;
+    std::string decoded = query;
+    decoded.resize(kiv_url_decode(decoded.data(), decoded.size()));
+    size_t start = 0;
+    while (start < decoded.size() && decoded[start] > 0 && decoded[start] <= ' ') ++start;
+    return start < decoded.size() && decoded[start] == '-';
+}
+
 void hide_headers() { zovu_globals.headers_sent = zovu_globals.request_info.no_headers = true; }
 
 // ---- options that print something and end ----
@@ -138,17 +149,9 @@ int print_in_request(void (*print)(), bool with_headers) {
 
 } // namespace
 
-bool cgi_query_is_option() {
-    const char* query = std::getenv("QUERY_STRING");
-    if (!query || std::strchr(query, '=')) return false;
-    std::string decoded = query;
-    decoded.resize(kiv_url_decode(decoded.data(), decoded.size()));
-    size_t start = 0;
-    while (start < decoded.size() && decoded[start] > 0 && decoded[start] <= ' ') ++start;
-    return start < decoded.size() && decoded[start] == '-';
-}
-
 void cgi_command_line::read_startup_options(zovu_module* module) {
+    is_query = query_looks_like_options();
+    if (is_query) return;
     std::string definitions;
     option_scan options{*this};
     for (int letter; (letter = options.next()) != KIV_OPTIONS_END;) switch (letter) {
@@ -168,6 +171,7 @@ void cgi_command_line::read_startup_options(zovu_module* module) {
 }
 
 bool cgi_command_line::read_process_options(int* status) {
+    if (is_query) return true;
     option_scan options{*this, true};
     for (int letter; (letter = options.next()) != KIV_OPTIONS_END;) switch (letter) {
         case 'T': {
@@ -195,7 +199,10 @@ bool cgi_command_line::read_run_options(int* status) {
     option_scan options{*this};
     for (int letter; (letter = options.next()) != KIV_OPTIONS_END;) switch (letter) {
         case 'C': zovu_globals.options |= ZOVU_OPTION_NO_CHDIR; break;
-        case 'a': std::puts("Interactive mode enabled\n"); break;
+        case 'a':
+            std::puts("Interactive mode enabled\n");
+            std::fflush(stdout); // the script's output takes another way
+            break;
         case 'e': compiler_globals.compiler_options |= VORN_COMPILE_EXTENDED_INFO; break;
         case 'f':
             file = options.argument;

@@ -14,6 +14,7 @@ struct cgi_command_line {
     int argc;
     char** argv;
     int behaviour = CGI_RUN;
+    bool is_query = false; // a web server handed a visitor's "?-s" over as if it were options
     bool no_headers = false;
     char* bind_path = nullptr; // the C library's memory
 
@@ -31,6 +32,3 @@ struct cgi_command_line {
     // The same for a run that isn't a web server's: which script, with which arguments.
     bool read_run_options(int* status);
 };
-
-// A web server's query such as "-s" must not pass for options.
-bool cgi_query_is_option();

@@ -51,6 +51,7 @@ void answer(int code, const char* text) {
 }
 
 bool open_script(vorn_file_handle* script) {
+    errno = 0;
     if (kiv_fopen_primary_script(script) == SUCCESS) return true;
     if (errno == EACCES) answer(403, "Access denied.\n");
     else answer(404, "No input file specified.\n");
@@ -183,12 +184,14 @@ int main(int argc, char** argv) {
 
     const bool is_cgi = is_started_by_server();
     cgi_command_line line{argc, argv};
-    if (!cgi_query_is_option()) line.read_startup_options(front);
+    line.read_startup_options(front);
     front->executable_location = argv[0];
     if (front->startup(front) != SUCCESS) return failure_status;
 
     int status = failure_status;
-    if (is_cgi && !may_serve_directly()) {
+    if (line.bind_path) {
+        std::fprintf(stderr, "Couldn't create FastCGI listen socket on port %s\n", line.bind_path);
+    } else if (is_cgi && !may_serve_directly()) {
         if (kiv_request_startup() == SUCCESS) answer(400, "");
         vorn_guard(print_security_alert);
         kiv_request_shutdown(nullptr);

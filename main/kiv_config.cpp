@@ -170,10 +170,9 @@ void read_folder(const std::string& folder, std::string* list) {
     dirent** entries;
     int count = scandir(folder.c_str(), &entries, nullptr, alphasort);
     for (int i = 0; i < count; ++i) {
-        string_view name = entries[i]->d_name;
         std::string path = folder + (folder.ends_with('/') ? "" : "/") + entries[i]->d_name;
         std::free(entries[i]);
-        if (!name.ends_with(".ini") || path.size() >= KIV_MAXPATHLEN) continue;
+        if (!path.ends_with(".ini") || path.size() >= KIV_MAXPATHLEN) continue;
         FILE* file = open_regular_file(path.c_str());
         if (!file || read_settings(file, path.c_str(), &configuration) != SUCCESS) continue;
         *list += (list->empty() ? "" : ",\n") + path;

@@ -21,11 +21,6 @@
 
 using std::string_view;
 
-// Not linked yet.
-extern "C" kiv_stream* _kiv_stream_open_wrapper_ex(const char*, const char*, int, vorn_string**, kiv_stream_context*)
-    __attribute__((weak));
-extern "C" FILE* _kiv_stream_open_wrapper_as_file(const char*, const char*, int, vorn_string**) __attribute__((weak));
-
 extern "C" {
 kiv_core_globals core_globals;
 bool kiv_module_initialized;
@@ -58,16 +53,16 @@ vval* kiv_host_config_lookup(vorn_string* name) {
     return value && value->is_string() ? value : nullptr;
 }
 
-const vorn_host_hooks host_hooks = {
+constexpr vorn_host_hooks host_hooks = {
     .report_error = kiv_error_callback,
     .print_formatted = kiv_printf,
     .write_output = kiv_output_write,
-    .open_file = _kiv_stream_open_wrapper_as_file ? kiv_host_fopen : nullptr,
+    .open_file = kiv_host_fopen,
     .handle_message = kiv_message_handler,
     .lookup_directive = kiv_host_config_lookup,
     .run_ticks = kiv_run_ticks,
     .handle_timeout = kiv_on_timeout,
-    .open_script_stream = _kiv_stream_open_wrapper_ex ? kiv_host_stream_open : nullptr,
+    .open_script_stream = kiv_host_stream_open,
     .format_to_smart_string = kiv_printf_to_smart_string,
     .format_to_smart_str = kiv_printf_to_smart_str,
     .read_environment = zovu_getenv,

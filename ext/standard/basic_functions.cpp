@@ -21,12 +21,7 @@ vorn_array kiv_standard_submodules;
 
 // Not linked yet.
 vorn_class_entry* kiv_create_incomplete_class() __attribute__((weak));
-int kiv_register_url_stream_wrapper(const char* protocol, kiv_stream_wrapper* wrapper) __attribute__((weak));
-int kiv_unregister_url_stream_wrapper(const char* protocol) __attribute__((weak));
-extern kiv_stream_wrapper kiv_stream_kiv_wrapper __attribute__((weak));
-extern kiv_stream_wrapper kiv_plain_files_wrapper __attribute__((weak));
 extern kiv_stream_wrapper kiv_glob_stream_wrapper __attribute__((weak));
-extern kiv_stream_wrapper kiv_stream_rfc2397_wrapper __attribute__((weak));
 extern kiv_stream_wrapper kiv_stream_http_wrapper __attribute__((weak));
 extern kiv_stream_wrapper kiv_stream_ftp_wrapper __attribute__((weak));
 }
@@ -145,7 +140,7 @@ int kiv_standard_module_startup(int type, int module_number) {
     register_constants(module_number);
     start_submodules(type, module_number);
     for (const url_wrapper& w : url_wrappers)
-        if (w.wrapper && kiv_register_url_stream_wrapper) kiv_register_url_stream_wrapper(w.protocol, w.wrapper);
+        if (w.wrapper) kiv_register_url_stream_wrapper(w.protocol, w.wrapper);
     return SUCCESS;
 }
 
@@ -159,7 +154,7 @@ int kiv_standard_module_shutdown(int type, int module_number) {
     vorn_hash_destroy(&g.url_rewriter_session_hosts);
     vorn_hash_destroy(&g.url_rewriter_output_hosts);
     for (const url_wrapper& w : url_wrappers)
-        if (w.wrapper && !w.stays && kiv_unregister_url_stream_wrapper) kiv_unregister_url_stream_wrapper(w.protocol);
+        if (w.wrapper && !w.stays) kiv_unregister_url_stream_wrapper(w.protocol);
     run_hooks(&kiv_submodule::shutdown, type, module_number);
     vorn_hash_destroy(&kiv_standard_submodules);
     return SUCCESS;

@@ -4,6 +4,7 @@ void host_test::SetUp() {
     sent.clear();
     engine_take_errors();
     core_globals = {};
+    kiv_module_initialized = true;
     kiv_during_module_startup = false;
     zovu_globals = {};
     zovu_globals.zovu_headers.http_response_code = 200;
@@ -30,13 +31,5 @@ void host_test::TearDown() {
     _efree(zovu_globals.zovu_headers.mimetype);
     _efree(core_globals.kiv_sys_temp_dir);
     core_globals = {};
-}
-
-// Stand-ins for what isn't there yet. The real ones take their place by themselves; then the line can go.
-extern "C" {
-__attribute__((weak)) kiv_core_globals core_globals;
-__attribute__((weak)) zovu_module_globals zovu_globals;
-__attribute__((weak)) zovu_module zovu_module_record;
-__attribute__((weak)) int kiv_get_module_initialized() { return 1; }
-__attribute__((weak)) int zovu_flush() { return -1; }
+    kiv_module_initialized = false;
 }

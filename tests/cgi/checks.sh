@@ -1,0 +1,24 @@
+# What the front end's tests share: a folder of their own to work in, and a clean environment.
+set -uo pipefail
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+cd "$work"
+unset SERVER_SOFTWARE SERVER_NAME GATEWAY_INTERFACE REQUEST_METHOD QUERY_STRING KIVRC
+export LC_ALL=C KIV_INI_SCAN_DIR=
+failures=0
+
+# expect STATUS PATTERN COMMAND ...: the command's status, and its output and errors as a pattern of the shell
+expect() {
+    local status=$1 pattern=$2 printed got
+    shift 2
+    printed=$("$@" 2>&1 </dev/null; echo "[$?]")
+    got=${printed##*[} got=${got%]}
+    printed=${printed%"[$got]"}
+    printed=${printed%$'\n'}
+    if [[ $got != "$status" || $printed != $pattern ]]; then
+        printf 'FAILED  %s\n  expected %s: %s\n  got %s: %s\n' "${*##*/}" "$status" "$pattern" "$got" "${printed:0:2000}"
+        failures=$((failures + 1))
+    fi
+}
+
+finish() { ((failures == 0)); }

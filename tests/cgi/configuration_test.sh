@@ -1,0 +1,68 @@
+# Where settings come from, and which of them wins. The type of an empty page shows what default_mimetype is.
+. "$(dirname "$0")/checks.sh"
+: >empty.kiv
+kiv() { "$KIV_CGI" "$@" empty.kiv | tr -d '\r' | sed -n '/^X-Powered/d; s/^Content-type: //; /./p'; }
+# sets TYPE FILE: a configuration file with this type
+sets() { mkdir -p "$(dirname "$2")" && echo "default_mimetype = $1" >"$2"; }
+
+expect 0 "text/html; charset=UTF-8" kiv
+
+# the main file: the folder's own, for every program or for this one; a given one
+sets here/all kiv.ini
+expect 0 here/all kiv
+sets here/cgi kiv-cgi-fcgi.ini
+expect 0 here/cgi kiv
+sets rc/file rc/some.file
+expect 0 rc/file env KIVRC=rc/some.file "$BASH" -c "$(declare -f kiv); kiv"
+sets rc/folder rc/kiv-cgi-fcgi.ini
+expect 0 rc/folder env KIVRC=rc "$BASH" -c "$(declare -f kiv); kiv"
+expect 0 rc/file kiv -c rc/some.file
+expect 0 rc/file kiv -crc/some.file
+expect 0 rc/file kiv --kiv-ini=rc/some.file
+expect 0 rc/folder kiv -c "$work/rc"
+expect 0 "text/html; charset=UTF-8" kiv -c nowhere
+expect 0 "text/html; charset=UTF-8" kiv -n
+expect 0 rc/file kiv -n -c rc/some.file
+
+# the scanned folders come after it, in the order of their names
+sets scan/a scan/a.ini
+sets scan/b scan/b.ini
+sets scan/other scan/c.ini.bak
+sets scan/other scan/d.INI
+sets more/a more/a.ini
+mkdir scan/z.ini
+export KIV_INI_SCAN_DIR=scan
+expect 0 scan/b kiv
+KIV_INI_SCAN_DIR=scan:more/: expect 0 more/a kiv
+KIV_INI_SCAN_DIR=nowhere expect 0 here/cgi kiv
+expect 0 "text/html; charset=UTF-8" kiv -n
+
+# the command line comes last
+expect 0 "given/type" kiv -d default_mimetype=given/type
+expect 0 "given/last" kiv -d default_mimetype=given/type --define=default_mimetype=given/last
+expect 0 "given/type" kiv -n -d default_mimetype=given/type
+expect 0 "1" kiv -d default_mimetype
+expect 0 ";x/y" kiv -d "default_mimetype=;x/y"
+expect 0 "a;b" kiv -d 'default_mimetype="a;b"'
+export KIV_INI_SCAN_DIR=
+
+# Settings of a folder or a host are for their requests only. Ordinary sections mean nothing.
+printf '[anything]\ndefault_mimetype = all/same\n[PATH=/nowhere]\ndefault_mimetype = path/only\n[HOST=x]\n' >sections.ini
+printf 'default_mimetype = host/only\nextension = of_host\n[more]\ndefault_mimetype = host/still\n' >>sections.ini
+expect 0 all/same kiv -c sections.ini
+
+# lists are no values of directives
+printf 'default_mimetype[] = a/b\ndefault_mimetype[x] = c/d\n' >list.ini
+expect 0 "text/html; charset=UTF-8" kiv -c list.ini
+
+# what cannot be read, loaded or is gone
+echo 'default_mimetype = (' >broken.ini
+expect 0 "*syntax error*broken.ini on line 1*" kiv -c broken.ini -d display_startup_errors=1
+expect 0 "*nothing*" kiv -n -d extension=nothing
+expect 0 "*Failed loading Vorn extension 'nothing' (tried: /x/nothing (*), /x/nothing.so (*))*" \
+    kiv -n -d extension_dir=/x -d vorn_extension=nothing
+status() { "$KIV_CGI" -q -d error_reporting=32767 -d html_errors=0 "$@" empty.kiv; }
+expect 255 "*Fatal error: Directive 'safe_mode' is no longer available in KIV*" status -d safe_mode=1
+expect 0 "" status -d safe_mode=0
+expect 0 "*Deprecated: Directive 'track_errors' is deprecated*" status -d track_errors=1
+finish
