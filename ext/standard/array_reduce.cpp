@@ -86,11 +86,17 @@ void fn_total(vorn_execute_data* frame, vval* return_value) {
 
 // ---- callbacks ----
 
-// Calls with values that are given away. Where the callback takes a reference, it gets one to the value.
+// Calls with values that are given away. Where the callback takes a reference, it gets one to the value; of one that it
+// returns, the value counts.
 bool ask(vorn_callable* callback, vval* result, std::span<vval> values) {
     callback->info.no_separation = false;
     bool has_result = callback->call(result, values);
     for (vval& value : values) vval_release(&value);
+    if (has_result && result->is_reference()) {
+        vval value;
+        vval_copy_deref(&value, result);
+        vval_replace(result, &value);
+    }
     return has_result;
 }
 
@@ -112,8 +118,7 @@ void fn_array_reduce(vorn_execute_data* frame, vval* return_value) {
         vval values[] = {result, held(element)};
         if (!ask(&callback, &result, values)) return;
     }
-    vval_copy_deref(return_value, &result);
-    vval_release(&result);
+    vval_move(return_value, &result);
 }
 
 void fn_array_filter(vorn_execute_data* frame, vval* return_value) {
