@@ -39,6 +39,9 @@ expect 255 "*Failed opening required './part'*" kiv -q -C folder/folder.kiv
 echo '<?kiv ob_start(); echo "buffered"; for ($text = "0123456789abcdef"; ; ) $text .= $text;' >greedy.kiv
 expect 255 "buffered*Allowed memory size of 8388608 bytes exhausted*" \
     env -u USE_VORN_ALLOC "$KIV_CGI" -q -d memory_limit=8M greedy.kiv
+echo '<?kiv echo KIV_BINARY, " as ", KIV_ZOVU;' >binary.kiv
+expect 0 "$KIV_CGI as cgi-fcgi" kiv -q binary.kiv
+expect 0 "$KIV_CGI as cgi-fcgi" env PATH="/nowhere::${KIV_CGI%/*}" "${KIV_CGI##*/}" -q binary.kiv
 
 # what cannot be run
 missing="Status: 404*No input file specified."
@@ -76,6 +79,7 @@ expect 0 $'Interactive mode enabled\n\nran' kiv -aq run.kiv
 expect 0 ran kiv -qe run.kiv
 expect 0 "Failed loading nothing.so:*ran" kiv -q -z nothing.so run.kiv
 expect 0 $'ranranran\nElapsed time: 0.[0-9][0-9][0-9][0-9][0-9][0-9] sec' kiv -q -T 3 run.kiv
+expect 0 $'*Vorn Modules]\nPlain*' kiv -z "${KIV_CGI%/cgi/*}/tests/plain.so" -m
 expect 0 $'ranranranranran\nElapsed time: *' kiv -q -T2,3 run.kiv
 expect 0 "line 2line 2*" kiv -q -T 2 -fshebang.kiv
 

@@ -61,8 +61,19 @@ expect 0 "*syntax error*broken.ini on line 1*" kiv -c broken.ini -d display_star
 expect 0 "*nothing*" kiv -n -d extension=nothing
 expect 0 "*Failed loading Vorn extension 'nothing' (tried: /x/nothing (*), /x/nothing.so (*))*" \
     kiv -n -d extension_dir=/x -d vorn_extension=nothing
+folder=${KIV_CGI%/cgi/*}/tests # of the test's modules
+for extension in plain plain.so "$folder/plain.so"; do
+    expect 0 "*with Plain v1.0, for tests, by Somebody" \
+        "$KIV_CGI" -d "extension_dir=$folder" -d "vorn_extension=$extension" -v
+done
 status() { "$KIV_CGI" -q -d error_reporting=32767 -d html_errors=0 "$@" empty.kiv; }
 expect 255 "*Fatal error: Directive 'safe_mode' is no longer available in KIV*" status -d safe_mode=1
 expect 0 "" status -d safe_mode=0
 expect 0 "*Deprecated: Directive 'track_errors' is deprecated*" status -d track_errors=1
+
+# functions and classes that are switched off
+echo '<?kiv echo strlen("abc"); new ErrorException; var_dump(1);' >disabled.kiv
+off() { "$KIV_CGI" -q -d html_errors=0 -d "disable_functions=$1" -d "disable_classes=$2" disabled.kiv; }
+expect 0 "*: strlen() has been disabled*: ErrorException() has been disabled*: var_dump() has been disabled*" \
+    off "strlen, var_dump,,nothing" ErrorException
 finish
