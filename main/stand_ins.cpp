@@ -4,6 +4,7 @@
 #include <grp.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cctype>
 #include <cerrno>
@@ -91,14 +92,12 @@ STAND_IN void kiv_startup_auto_globals() {}
 STAND_IN void kiv_startup_zovu_content_types() {}
 STAND_IN void kiv_hash_environment() { vorn_activate_auto_globals(); }
 STAND_IN void kiv_register_upload_constants() {}
-STAND_IN void kiv_call_shutdown_functions() {}
-STAND_IN void kiv_free_shutdown_functions() {}
-
-STAND_IN void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
-    auto color = [](std::string_view directive) { return vorn_ini_string(directive.data(), directive.size(), 0); };
-    *colors = {color("highlight.html"), color("highlight.comment"), color("highlight.default"),
-               color("highlight.string"), color("highlight.keyword")};
+static void import_environment(vval* target) {
+    for (char** variable = environ; *variable; ++variable)
+        if (const char* value = std::strchr(*variable, '='))
+            add_assoc_string(target, {*variable, static_cast<size_t>(value - *variable)}, value + 1);
 }
+void (*kiv_import_environment_variables)(vval* target) __attribute__((weak)) = import_environment;
 
 // ---- files ----
 

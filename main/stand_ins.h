@@ -4,6 +4,8 @@
 
 #include <sys/types.h>
 
+#include "ext/standard/callbacks.h"
+#include "ext/standard/config.h"
 #include "ext/standard/html.h"
 #include "ext/standard/scanf.h"
 #include "vorn_string.h"
@@ -26,11 +28,8 @@ void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape
 
 void kiv_hash_environment();
 void kiv_register_upload_constants();
-void kiv_call_shutdown_functions();
-void kiv_free_shutdown_functions();
 
-struct vorn_highlight_colors;
-void kiv_get_highlight_struct(vorn_highlight_colors* colors);
+extern void (*kiv_import_environment_variables)(vval* target);
 
 void* kiv_load_shlib(const char* path, char** error);
 int kiv_load_extension(const char* filename, int type, int start_now);

@@ -8,6 +8,7 @@
 #include "var_dump.h"
 #include "vorn_compile.h"
 #include "vorn_globals.h"
+#include "vorn_platform.h"
 
 struct kiv_serialize_data {
     vorn_array seen;  // address of an object or reference → its number; address + 1 → the value, so that it stays
@@ -33,13 +34,13 @@ struct serializer {
     void append_one(size_t number) { smart_str_append_unsigned(out, number); }
 
     void write_string(std::string_view text) { append("s:", text.size(), ":\"", text, "\";"); }
-    void write_null() {
+    VORN_NOINLINE void write_null() {
         ++state->counter;
         append("N;");
     }
 
     // Writes a back-reference when the object or reference has been written; else notes it.
-    bool write_known(vval* value) {
+    VORN_NOINLINE bool write_known(vval* value) {
         bool is_reference = value->is_reference();
         vval* inner = vval_deref(value);
         if (!is_reference && !inner->is_object()) return false;
@@ -63,13 +64,12 @@ struct serializer {
     }
 
     bool is_too_deep(const vval* value) const {
-        return state->depth >= KIV_SERIALIZE_MAX_DEPTH && (value->is_array() || value->is_object());
+        return (value->is_array() || value->is_object()) &&
+               (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short());
     }
 
-    void write(vval* value) {
-        ++state->counter;
-        if (write_known(value)) return;
-        value = vval_deref(value);
+    // What makes text stays out of the functions that call each other: containers in one another take little stack.
+    VORN_NOINLINE void write_scalar(const vval* value) {
         switch (value->tag) {
         case VVAL_NULL: return append("N;");
         case VVAL_FALSE: return append("b:0;");
@@ -80,15 +80,26 @@ struct serializer {
             kiv_append_float(out, value->dbl);
             return append(';');
         case VVAL_STRING: return write_string(vorn_view(value->str));
-        case VVAL_ARRAY:
-        case VVAL_OBJECT: break;
         default: return append("i:0;");
         }
-        if (is_too_deep(value)) {
-            append("N;");
-            return kiv_error_docref0(nullptr, E_NOTICE, "What is nested deeper than %u levels is written as null",
-                                     KIV_SERIALIZE_MAX_DEPTH);
-        }
+    }
+    VORN_NOINLINE void write_key(const vorn_hash_bucket& bucket) {
+        if (bucket.key) write_string(vorn_view(bucket.key));
+        else append("i:", static_cast<int64_t>(bucket.h), ';');
+    }
+    VORN_NOINLINE void write_mark(const char* text) { append(text); }
+
+    VORN_NOINLINE void refuse_depth() {
+        append("N;");
+        kiv_error_docref0(nullptr, E_NOTICE, "Nesting is too deep, a value is written as null");
+    }
+
+    void write(vval* value) {
+        ++state->counter;
+        if (write_known(value)) return;
+        value = vval_deref(value);
+        if (!value->is_array() && !value->is_object()) return write_scalar(value);
+        if (is_too_deep(value)) return refuse_depth();
         // Script code may run and take the value away, or change it.
         vval held;
         vval_copy(&held, value);
@@ -96,7 +107,7 @@ struct serializer {
         if (held.is_object()) {
             write_object(&held);
         } else {
-            append("a:");
+            write_mark("a:");
             write_elements(held.arr, &held, nullptr);
         }
         --state->depth;
@@ -107,19 +118,28 @@ struct serializer {
     void write_elements(vorn_array* table, const vval* container, const char* hidden) {
         size_t count = vorn_array_count(table), written = 0, place = smart_str_length(out);
         if (hidden && vorn_hash_str_exists(table, hidden, std::strlen(hidden))) --count;
-        append(count);
-        size_t after = smart_str_length(out);
-        append(":{");
+        write_count(count);
         for (vorn_hash_bucket& bucket : vorn_each(table)) {
             vval* value = vval_follow(&bucket.val);
             if (value->is_undef() || (hidden && bucket.key && vorn_string_equals(bucket.key, hidden))) continue;
             ++written;
-            if (bucket.key) write_string(vorn_view(bucket.key));
-            else append("i:", static_cast<int64_t>(bucket.h), ';');
+            write_key(bucket);
             write_element(value, container);
         }
-        append('}');
-        if (written != count) correct_number(place, after, written); // script code has unset some
+        write_mark("}");
+        if (written != count) correct_count(place, written); // script code has unset some
+    }
+
+    VORN_NOINLINE void write_count(size_t count) { append(count, ":{"); }
+
+    VORN_NOINLINE void correct_count(size_t place, size_t count) {
+        vorn_string* digits = vorn_long_to_str(static_cast<int64_t>(count));
+        char* text = out->s->bytes + place;
+        size_t rest = vorn_view(out->s).find(':', place);
+        std::memcpy(text, digits->bytes, digits->len); // never more of them
+        std::memmove(text + digits->len, out->s->bytes + rest, out->s->len - rest);
+        out->s->len -= rest - place - digits->len;
+        vorn_string_release(digits);
     }
 
     void write_element(vval* value, const vval* container) {
@@ -136,16 +156,7 @@ struct serializer {
         vorn_release(&array->gc);
     }
 
-    void correct_number(size_t from, size_t to, size_t number) {
-        vorn_string* digits = vorn_long_to_str(static_cast<int64_t>(number));
-        char* text = out->s->bytes;
-        std::memcpy(text + from, digits->bytes, digits->len); // never more of them
-        std::memmove(text + from + digits->len, text + to, out->s->len - to);
-        out->s->len -= to - from - digits->len;
-        vorn_string_release(digits);
-    }
-
-    void write_class(char token, const vorn_string* name) {
+    VORN_NOINLINE void write_class(char token, const vorn_string* name) {
         append(token, ':', name->len, ":\"", vorn_view(name), "\":");
     }
 
@@ -173,7 +184,7 @@ struct serializer {
     }
 
     // The class makes the text by itself.
-    void write_custom(vval* object) {
+    VORN_NOINLINE void write_custom(vval* object) {
         unsigned char* text = nullptr;
         size_t length = 0;
         auto* shared = reinterpret_cast<vorn_serialize_data*>(state);
@@ -189,7 +200,7 @@ struct serializer {
     }
 
     // __sleep chooses the properties.
-    void write_chosen(vval* object) {
+    VORN_NOINLINE void write_chosen(vval* object) {
         vval method = made(&vval::set_string, vorn_string_init("__sleep", false)), chosen;
         chosen.set_undef();
         ++basic_globals.serialize_lock;

@@ -53,6 +53,7 @@ struct kiv_unserialize_data {
     kept_block* last_kept;
     vorn_array* allowed_classes;
     uint32_t depth; // containers being read
+    bool failed;    // so nobody may hold what was read
 };
 
 namespace {
@@ -246,19 +247,15 @@ struct reader {
         case 'a':
         case 'O':
         case 'C':
-        case 'o': {
-            if (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short()) return false;
-            ++state->depth;
-            bool done = token == 'a'   ? read_array(where)
-                        : token == 'o' ? read_legacy_object(where)
-                                       : read_object(where, token == 'C');
-            --state->depth;
-            return done;
-        }
+        case 'o': return read_container(where, token);
         case 'r':
         case 'R': return read_back_reference(where, token == 'R');
         case '}': return report_end();
         }
+        return read_plain(where);
+    }
+
+    VORN_NOINLINE bool read_plain(const place& where) {
         vval value;
         return read_scalar(&value, false) && store(where, value);
     }
@@ -288,7 +285,7 @@ struct reader {
         return text.skip(':') && text.read_length(number) && text.skip(';') && accept(text);
     }
 
-    bool read_back_reference(const place& where, bool shares) {
+    VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
         size_t number;
         if (!match_back_reference(&number) || !number || number > state->place_count) return false;
         vval *found = state->places[number - 1].find(), value;
@@ -308,7 +305,59 @@ struct reader {
         return store(where, value);
     }
 
-    // ---- arrays ----
+    // ---- arrays and objects ----
+
+    // One that was begun: its elements come.
+    struct container {
+        vorn_refcounted* record; // null: it is complete already
+        int64_t count;
+    };
+
+    // Only this function and read() call each other, so what it needs stays small.
+    bool read_container(const place& where, unsigned char token) {
+        if (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short()) return false;
+        ++state->depth;
+        container begun{};
+        bool done = token == 'a'   ? begin_array(where, &begun)
+                    : token == 'o' ? begin_legacy_object(where, &begun)
+                                   : begin_object(where, token == 'C', &begun);
+        if (done && begun.record) {
+            place next;
+            for (; done && begun.count; --begun.count) done = begin_element(begun.record, &next) && read(next);
+            done = end_container(begun.record, done);
+        }
+        --state->depth;
+        return done;
+    }
+
+    VORN_NOINLINE bool begin_element(vorn_refcounted* record, place* next) {
+        vval key;
+        if (!read_key(&key)) return false;
+        return record->tag() == VVAL_ARRAY ? begin_array_element(reinterpret_cast<vorn_array*>(record), &key, next)
+                                           : begin_property(reinterpret_cast<vorn_object*>(record), &key, next);
+    }
+
+    VORN_NOINLINE bool end_container(vorn_refcounted* record, bool done) {
+        auto* object = reinterpret_cast<vorn_object*>(record);
+        if (record->tag() == VVAL_OBJECT && object->ce != basic_globals.incomplete_class &&
+            vorn_hash_str_exists(&object->ce->function_table, "__wakeup", 8)) {
+            if (done) {
+                vval* cell = var_tmp_var(&state);
+                ++record->refcount;
+                cell->set_object(object);
+                cell->aux = MUST_WAKE;
+            } else {
+                record->type_word |= OBJECT_DESTRUCTOR_CALLED; // it never was whole
+            }
+        }
+        return done && read_end();
+    }
+
+    bool read_end() {
+        if (*cursor >= end || **cursor != '}') return false;
+        ++*cursor;
+        return true;
+    }
 
     bool match_array(int64_t* count) {
         scanner text{*cursor + 1, end};
@@ -326,7 +375,7 @@ struct reader {
         return static_cast<uint32_t>(std::min(static_cast<size_t>(count), most));
     }
 
-    bool read_array(const place& where) {
+    VORN_NOINLINE bool begin_array(const place& where, container* begun) {
         int64_t count;
         if (!match_array(&count) || count > INT32_MAX) return false;
         if (!count) return store(where, made(&vval::set_empty_array)) && read_end();
@@ -334,34 +383,27 @@ struct reader {
         vorn_hash_real_init_mixed(array); // positions stay
         vval value = made(&vval::set_new_array, array);
         var_push_dtor(&state, &value);
-        if (!store(where, value)) return false;
-        for (; count; --count) {
-            vval key, *cell, nothing = made(&vval::set_null);
-            if (!read_key(&key)) return false;
-            if (key.is_long()) {
-                cell = vorn_hash_index_update(array, static_cast<uint64_t>(key.num), &nothing);
-            } else {
-                cell = vorn_symtable_update(array, key.str, &nothing);
-                vorn_string_release(key.str);
-            }
-            if (!cell || !read({&array->gc, {.position = position_of(array, cell)}})) return false;
+        *begun = {&array->gc, count};
+        return store(where, value);
+    }
+
+    static bool begin_array_element(vorn_array* array, vval* key, place* next) {
+        vval *cell, nothing = made(&vval::set_null);
+        if (key->is_long()) {
+            cell = vorn_hash_index_update(array, static_cast<uint64_t>(key->num), &nothing);
+        } else {
+            cell = vorn_symtable_update(array, key->str, &nothing);
+            vorn_string_release(key->str);
         }
-        return read_end();
+        if (cell) *next = {&array->gc, {.position = position_of(array, cell)}};
+        return cell;
     }
 
     static uint64_t position_of(const vorn_array* table, const vval* cell) {
         return static_cast<uint64_t>(reinterpret_cast<const vorn_hash_bucket*>(cell) - table->data);
     }
 
-    bool read_end() {
-        if (*cursor >= end || **cursor != '}') return false;
-        ++*cursor;
-        return true;
-    }
-
-    // ---- objects ----
-
-    bool read_object(const place& where, bool custom) {
+    VORN_NOINLINE bool begin_object(const place& where, bool custom, container* begun) {
         scanner text{*cursor + 1, end};
         if (!text.skip(':')) return false;
         bytes digits = text.at;
@@ -381,7 +423,7 @@ struct reader {
         bool done = false;
         if (ce) {
             *cursor = text.at;
-            done = custom ? read_custom(where, ce, class_name) : read_plain(where, ce, class_name);
+            done = custom ? read_custom(where, ce, class_name) : begin_plain_object(where, ce, class_name, begun);
         }
         vorn_string_release(class_name);
         return done;
@@ -469,7 +511,7 @@ struct reader {
         return store(where, value);
     }
 
-    bool read_plain(const place& where, vorn_class_entry* ce, const vorn_string* name) {
+    bool begin_plain_object(const place& where, vorn_class_entry* ce, const vorn_string* name, container* begun) {
         if (end - *cursor < 3) {
             vorn_error(E_WARNING, "Bad unserialize data");
             return false;
@@ -482,10 +524,10 @@ struct reader {
         vval object;
         if (object_init_ex(&object, ce) != SUCCESS) return false;
         if (ce == basic_globals.incomplete_class) kiv_store_class_name(&object, name->bytes, name->len);
-        return read_properties(where, object, count);
+        return begin_properties(where, object, count, begun);
     }
 
-    bool read_legacy_object(const place& where) {
+    VORN_NOINLINE bool begin_legacy_object(const place& where, container* begun) {
         scanner text{*cursor + 1, end};
         if (!text.skip(':')) return false;
         scanner number = text;
@@ -494,46 +536,31 @@ struct reader {
         *cursor = text.at;
         vval object;
         object_init(&object);
-        return read_properties(where, object, count);
+        return begin_properties(where, object, count, begun);
     }
 
-    // Takes the object over. Its destructor runs only if it was read whole and woken.
-    bool read_properties(const place& where, vval object, int64_t count) {
+    // Takes the object over.
+    bool begin_properties(const place& where, vval object, int64_t count, container* begun) {
         var_push_dtor(&state, &object);
+        if (!store(where, object) || count < 0) return false;
         vorn_object* o = object.obj;
-        bool wakes =
-            o->ce != basic_globals.incomplete_class && vorn_hash_str_exists(&o->ce->function_table, "__wakeup", 8);
-        bool done = store(where, object) && count >= 0;
-        if (done) {
-            o->handlers->get_properties(&object);
-            if (!o->properties) rebuild_object_properties(o);
-            done = count <= INT32_MAX - int64_t{o->properties->count};
-            for (; done && count; --count) done = read_property(o);
-            if (!done && wakes) o->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
-        }
-        if (!done) return false;
-        if (wakes) {
-            vval* cell = var_tmp_var(&state);
-            vval_copy(cell, &object);
-            cell->aux = MUST_WAKE;
-        }
-        return read_end();
+        o->handlers->get_properties(&object);
+        if (!o->properties) rebuild_object_properties(o);
+        *begun = {&o->gc, count};
+        return count <= INT32_MAX - int64_t{o->properties->count};
     }
 
-    bool read_property(vorn_object* object) {
-        vval key;
-        if (!read_key(&key)) return false;
-        vorn_string* name = key.is_string() ? key.str : vorn_long_to_str(key.num);
-        name = declared_key(object->ce, name);
+    static bool begin_property(vorn_object* object, vval* key, place* next) {
+        vorn_string* name = declared_key(object->ce, key->is_string() ? key->str : vorn_long_to_str(key->num));
         if (!name) return false;
         vorn_array* table = vorn_own_properties(object);
         vval *cell = vorn_hash_find(table, name), nothing = made(&vval::set_null);
         bool exists = cell;
         if (!exists) cell = vorn_hash_add_new(table, name, &nothing);
-        place where{&object->gc, {.position = position_of(table, cell)}};
+        *next = {&object->gc, {.position = position_of(table, cell)}};
         vorn_string_release(name);
         if (exists) vval_replace(vval_follow(cell), &nothing);
-        return read(where);
+        return true;
     }
 
     // The key that the class has for the property now: its visibility may have changed since. Takes over the key's
@@ -653,6 +680,7 @@ int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned c
     to->set_null();
     if (reader{cursor, end, *state}.read({nullptr, {.cell = to}})) return 1;
     for (size_t i = known; i < (*state)->place_count; ++i) (*state)->places[i] = {};
+    (*state)->failed = true;
     return 0;
 }
 
@@ -692,7 +720,9 @@ void var_destroy(kiv_unserialize_data** state) {
     for (kept_block* block = std::exchange(s.first_kept, nullptr); block;) {
         for (vval* cell = block->cells(); cell < block->cells() + block->used; ++cell) {
             if (cell->aux == MUST_WAKE) wake(cell, &failed);
-            vval_release(cell);
+            // What was read whole is somebody's now: the cycle collector needn't look at every part of it.
+            if (s.failed) vval_release(cell);
+            else vval_release_nogc(cell);
         }
         _efree(std::exchange(block, block->next));
     }

@@ -1,0 +1,18 @@
+// The error_log function's work, and two numbers.
+#pragma once
+
+#include <cstddef>
+
+enum kiv_error_log_target : int {
+    KIV_ERROR_LOG_MAIL = 1, // any other number: the host's error log
+    KIV_ERROR_LOG_TCP = 2,
+    KIV_ERROR_LOG_FILE = 3,
+    KIV_ERROR_LOG_SERVER = 4,
+};
+
+extern "C" {
+int _kiv_error_log(int target, const char* message, const char* destination, const char* headers); // 0 or −1
+int _kiv_error_log_ex(int target, const char* message, size_t length, const char* destination, const char* headers);
+double kiv_get_nan();
+double kiv_get_inf();
+}
