@@ -31,7 +31,7 @@ vorn_string* replace_all(std::string_view text, const char* searched, std::strin
         for (const char* at = first; at; at = kiv_find(at + needle.size(), end, needle), ++found)
             std::copy(replacement.begin(), replacement.end(), replaced->bytes + (at - searched));
     } else {
-        for (const char* at = first; at; at = kiv_find(at + needle.size(), end, needle)) ++found;
+        found = kiv_count_occurrences({first, end}, needle);
         replaced = vorn_string_safe_alloc(found, replacement.size(), text.size() - found * needle.size());
         char* to = replaced->bytes;
         size_t done = 0;

@@ -1,6 +1,7 @@
 #include "string_search.h"
 
 #include <algorithm>
+#include <bit>
 #include <cctype>
 #include <optional>
 
@@ -204,9 +205,7 @@ void fn_substr_count(vorn_execute_data* frame, vval* return_value) {
         if (length < 0 || length > rest) return warn("Invalid length value");
         haystack = haystack.substr(0, length);
     }
-    int64_t count = 0;
-    for (const char* at = haystack.begin(); (at = kiv_find(at, haystack.end(), needle)); at += needle.size()) ++count;
-    return_value->set_long(count);
+    return_value->set_long(kiv_count_occurrences(haystack, needle));
 }
 
 void fn_count_chars(vorn_execute_data* frame, vval* return_value) {
@@ -340,6 +339,46 @@ constexpr auto args_count_chars = args(1, arg("input"), arg("mode"));
 constexpr auto args_str_word_count = args(1, arg("str"), arg("format"), arg("charlist"));
 
 } // namespace
+
+// Tests 16 places at once for the needle's first and last byte. Unlike memmem it has nothing to prepare, which counts
+// where matches are dense; but memmem takes longer steps for a longer needle, and no text makes it slow.
+const char* kiv_find_long(const char* from, const char* end, std::string_view needle) {
+    using places = unsigned char __attribute__((vector_size(16)));
+    constexpr size_t longest = 16;
+    size_t size = needle.size(), left = end - from;
+    if (size > longest) return vorn_memnstr_ex(from, needle.data(), size, end);
+    auto matches = [needle](const char* at) { return std::memcmp(at, needle.data(), needle.size()) == 0; };
+    if (left < size + sizeof(places) - 1) {
+        for (; left >= size; ++from, --left)
+            if (*from == needle[0] && matches(from)) return from;
+        return nullptr;
+    }
+
+    const char* last_places = end - size - sizeof(places) + 1;
+    const places first_byte = places{} + static_cast<unsigned char>(needle[0]);
+    const places last_byte = places{} + static_cast<unsigned char>(needle[size - 1]);
+    for (;; from = std::min(from + sizeof(places), last_places)) {
+        places firsts, lasts;
+        std::memcpy(&firsts, from, sizeof firsts);
+        std::memcpy(&lasts, from + size - 1, sizeof lasts);
+        auto candidates = (firsts == first_byte) & (lasts == last_byte); // bytes of ones
+        uint64_t halves[2];
+        std::memcpy(halves, &candidates, sizeof halves);
+        for (int half = 0; half < 2; ++half)
+            for (uint64_t bits = halves[half]; bits;) {
+                int place = std::countr_zero(bits) / 8;
+                if (matches(from + 8 * half + place)) return from + 8 * half + place;
+                bits &= ~(uint64_t{0xFF} << 8 * place);
+            }
+        if (from == last_places) return nullptr;
+    }
+}
+
+int64_t kiv_count_occurrences(std::string_view text, std::string_view needle) {
+    int64_t count = 0;
+    for (const char* at = text.begin(); (at = kiv_find(at, text.end(), needle)); at += needle.size()) ++count;
+    return count;
+}
 
 extern "C" {
 

@@ -18,6 +18,10 @@ int string_natural_case_compare_function(vval* result, vval* op1, vval* op2);
 }
 
 // The first occurrence of a needle that isn't empty, or null.
+const char* kiv_find_long(const char* from, const char* end, std::string_view needle);
 inline const char* kiv_find(const char* from, const char* end, std::string_view needle) {
-    return vorn_memnstr(from, needle.data(), needle.size(), end);
+    if (needle.size() == 1) return static_cast<const char*>(std::memchr(from, needle[0], end - from));
+    return kiv_find_long(from, end, needle);
 }
+
+int64_t kiv_count_occurrences(std::string_view text, std::string_view needle); // that don't overlap

@@ -280,19 +280,23 @@ void kiv_explode(const vorn_string* delimiter, vorn_string* text, vval* array, i
     const char *at = text->bytes, *end = at + text->len;
     const char* found = kiv_find(at, end, vorn_view(delimiter));
     if (!found) return append(array->arr, vorn_string_copy(text));
-    for (; found && limit > 1; --limit) {
+    for (int64_t more = limit - 1; found && more; --more) {
         append(array->arr, vorn_string_init_fast(at, found - at));
         at = found + delimiter->len;
         found = kiv_find(at, end, vorn_view(delimiter));
+        // A long list gets all its room at once: copying it as it grows takes longer than to count.
+        if (VORN_UNLIKELY(limit - more == 4096)) {
+            int64_t pieces =
+                array->arr->count + std::min(more, 1 + kiv_count_occurrences({at, end}, vorn_view(delimiter)));
+            if (pieces <= INT32_MAX) vorn_hash_extend(array->arr, static_cast<uint32_t>(pieces), true);
+        }
     }
     append(array->arr, vorn_string_init_fast(at, end - at));
 }
 
 void kiv_explode_negative_limit(const vorn_string* delimiter, vorn_string* text, vval* array, int64_t limit) {
     const char *at = text->bytes, *end = at + text->len;
-    int64_t kept = 1 + limit;
-    for (const char* found = at; (found = kiv_find(found, end, vorn_view(delimiter))); found += delimiter->len) ++kept;
-    for (; kept > 0; --kept) {
+    for (int64_t kept = 1 + kiv_count_occurrences({at, end}, vorn_view(delimiter)) + limit; kept > 0; --kept) {
         const char* found = kiv_find(at, end, vorn_view(delimiter));
         append(array->arr, vorn_string_init_fast(at, found - at));
         at = found + delimiter->len;

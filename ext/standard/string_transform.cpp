@@ -9,8 +9,14 @@
 
 namespace {
 
-char to_upper(char c) { return static_cast<char>(std::toupper(static_cast<unsigned char>(c))); }
-char to_lower(char c) { return static_cast<char>(std::tolower(static_cast<unsigned char>(c))); }
+// toupper() or tolower() of the locale, whose table is looked up once for a whole text.
+using case_table_of = decltype(__ctype_toupper_loc);
+template <case_table_of table> struct case_map {
+    const int32_t* mapped = *table();
+    char operator()(char c) const { return static_cast<char>(mapped[static_cast<unsigned char>(c)]); }
+};
+using to_upper = case_map<__ctype_toupper_loc>;
+using to_lower = case_map<__ctype_tolower_loc>;
 
 // ---- trimming ----
 
@@ -33,7 +39,8 @@ template <int mode> void fn_trim(vorn_execute_data* frame, vval* return_value) {
 
 // ---- case ----
 
-template <char map(char)> vorn_string* map_case(vorn_string* text) {
+template <class Map> vorn_string* map_case(vorn_string* text) {
+    Map map;
     const char *end = text->bytes + text->len, *changed = text->bytes;
     while (changed != end && map(*changed) == *changed) ++changed;
     if (changed == end) return vorn_string_copy(text);
@@ -49,8 +56,8 @@ template <vorn_string* transform(vorn_string*)> void fn_of_string(vorn_execute_d
     return_value->set_string(transform(text));
 }
 
-template <char map(char)> vorn_string* map_first(vorn_string* text) {
-    char first = map(text->bytes[0]);
+template <class Map> vorn_string* map_first(vorn_string* text) {
+    char first = Map{}(text->bytes[0]);
     if (!text->len || first == text->bytes[0]) return vorn_string_copy(text);
     vorn_string* mapped = vorn_string_init(vorn_view(text));
     mapped->bytes[0] = first;
@@ -65,9 +72,10 @@ void fn_ucwords(vorn_execute_data* frame, vval* return_value) {
     kiv_byte_set delimiters = kiv_parse_char_list(list);
     vorn_string* words = vorn_string_init(vorn_view(text));
     char* bytes = words->bytes;
-    bytes[0] = to_upper(bytes[0]);
+    to_upper upper;
+    bytes[0] = upper(bytes[0]);
     for (size_t i = 1; i < words->len; ++i)
-        if (delimiters.has(bytes[i - 1])) bytes[i] = to_upper(bytes[i]);
+        if (delimiters.has(bytes[i - 1])) bytes[i] = upper(bytes[i]);
     return_value->set_new_string(words);
 }
 
@@ -271,11 +279,11 @@ vorn_string* kiv_trim(vorn_string* text, const char* list, size_t list_length, i
 }
 
 char* kiv_strtoupper(char* bytes, size_t length) {
-    std::transform(bytes, bytes + length, bytes, to_upper);
+    std::transform(bytes, bytes + length, bytes, to_upper{});
     return bytes;
 }
 char* kiv_strtolower(char* bytes, size_t length) {
-    std::transform(bytes, bytes + length, bytes, to_lower);
+    std::transform(bytes, bytes + length, bytes, to_lower{});
     return bytes;
 }
 
