@@ -29,10 +29,9 @@ void kiv_remove_tick_function(kiv_tick_function function, void* argument) {
 }
 
 void kiv_run_ticks(int count) {
-    vorn_llist_position at;
-    for (void* e = vorn_llist_get_first_ex(&core_globals.tick_functions, &at); e;
-         e = vorn_llist_get_next_ex(&core_globals.tick_functions, &at)) {
-        kiv_tick_entry entry = *static_cast<kiv_tick_entry*>(e);
+    for (vorn_llist_element* e = core_globals.tick_functions.head; e;) {
+        auto entry = *reinterpret_cast<kiv_tick_entry*>(e->data);
+        e = e->next; // it may remove itself
         entry.function(count, entry.argument);
     }
 }
