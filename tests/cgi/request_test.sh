@@ -1,0 +1,72 @@
+# How a request ends, whatever ends it, and that it leaves nothing to the next one in the same process.
+. "$(dirname "$0")/checks.sh"
+kiv() { env -u USE_VORN_ALLOC "$KIV_CGI" -q -d html_errors=0 -d memory_limit=16M "$@"; }
+
+cat >end.inc <<'END'
+<?kiv
+class last { function __destruct() { echo " object"; } }
+$object = new last;
+register_shutdown_function(function () {
+    echo " first";
+    register_shutdown_function(function () { echo " late"; });
+});
+register_shutdown_function(function () { echo " second"; });
+declare (ticks=1);
+register_tick_function(function () { $GLOBALS['ticks'] = true; });
+ob_start(function ($text, $mode) { return "($text" . ($mode & KIV_OUTPUT_HANDLER_FINAL ? ")" : ""); });
+ob_start();
+echo "script";
+END
+# ends PATTERN CODE
+ends() {
+    { cat end.inc; echo "$2"; } >end.kiv
+    expect "$1" "$3" kiv end.kiv
+}
+ends 0 '' '(script first second late object)'
+ends 3 'exit(3);' '(script first second late object)'
+ends 0 'exit(" bye");' '(script bye first second late object)'
+ends 255 'throw new Exception("x");' '(script*Uncaught Exception: x* first second late)'
+ends 255 'missing();' '(script*undefined function*first second late)'
+ends 255 'trigger_error("fatal", E_USER_ERROR);' '(script*Fatal error: fatal* first second late)'
+ends 255 'for ($text = "0123456789abcdef"; ; ) $text .= $text;' '(script*Allowed memory size* first second late)'
+ends 255 'set_time_limit(1); while (true);' '(script*Maximum execution time* first second late)'
+ends 0 'register_shutdown_function(function () { exit; }); register_shutdown_function(function () { echo " no"; });' \
+    '(script first second object)'
+ends 255 'register_shutdown_function(function () { missing(); });' '(script first second*undefined function*)'
+
+# Everything that a request may leave behind.
+cat >state.kiv <<'END'
+<?kiv
+function show($name, $value) { echo $name, "=", var_export($value, true), " "; }
+function count_calls() { static $calls = 0; return ++$calls; }
+class counter { static $count = 0; }
+const ONE = 1;
+show("variable", isset($left));
+show("static", count_calls());
+show("property", ++counter::$count);
+show("precision", ini_get("precision"));
+show("environment", getenv("LEFT"));
+show("time", ini_get("max_execution_time"));
+show("error", error_get_last());
+show("locale", setlocale(LC_ALL, 0));
+show("included", count(get_included_files()));
+show("buffers", ob_get_level());
+show("modified", count(headers_list()));
+echo "\n";
+ini_set("precision", 5);
+putenv("LEFT=behind");
+setlocale(LC_ALL, "C.UTF-8");
+set_time_limit(7);
+set_error_handler(function () { echo "handler left behind\n"; return false; });
+header("X-Left: behind");
+$left = [new counter];
+$left[] = &$left;
+ob_start();
+@$undefined;
+throw new Exception;
+END
+kiv state.kiv >once 2>/dev/null
+kiv -T 3 state.kiv >thrice 2>/dev/null
+expect 0 "variable=false static=1 property=1 *modified=1 " head -1 once
+expect 0 "" diff thrice <(cat once once once)
+finish
