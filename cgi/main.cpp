@@ -33,12 +33,10 @@ bool may_serve_directly() {
 
 void print_security_alert() {
     kiv_printf("%s", "<b>Security Alert!</b> The KIV CGI cannot be accessed directly.\n\n"
-                     "<p>This KIV CGI binary was compiled with force-cgi-redirect enabled.  This\n"
-                     "means that a page will only be served up if the REDIRECT_STATUS CGI variable is\n"
-                     "set, e.g. via a Tollan Action directive.</p>\n"
-                     "<p>For more information as to <i>why</i> this behaviour exists, see the manual's\n"
-                     "page about CGI security. For more information about changing it or re-enabling\n"
-                     "this webserver, consult the installation file that came with this distribution.</p>\n");
+                     "<p>Pages are served only when the web server says that it redirected the request here: it sets\n"
+                     "the variable REDIRECT_STATUS, as a Tollan Action directive makes it do.</p>\n"
+                     "<p>The manual's pages on CGI security and on installation tell why, and how to set the server\n"
+                     "up. The directive cgi.force_redirect switches this check off.</p>\n");
 }
 
 // ---- the script ----

@@ -134,7 +134,10 @@ void end_output() {
 }
 
 void release_superglobals() {
-    for (vval& cell : core_globals.http_globals) vval_release(&cell);
+    for (vval& cell : core_globals.http_globals) {
+        vval before = std::exchange(cell, vval{});
+        vval_release(&before);
+    }
 }
 
 void forget_last_error() {
