@@ -5,7 +5,11 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "kiv_output.h"
+#include "vorn_api.h"
+#include "vorn_compile.h"
+#include "vorn_smart_str.h"
+
+using std::string_view;
 
 cgi_front_state cgi_front_globals;
 
@@ -27,10 +31,12 @@ int start_module(int, int module_number) {
         ini_field("fastcgi.logging", "1", INI_SYSTEM, OnUpdateBool, s, &state::fastcgi_logging),
         ini_table_end,
     };
+    cgi_start_user_ini_cache();
     return vorn_register_ini_entries(entries, module_number);
 }
 
 int stop_module(int, int module_number) {
+    cgi_stop_user_ini_cache();
     vorn_unregister_ini_entries(module_number);
     return SUCCESS;
 }
@@ -39,15 +45,67 @@ vorn_module_entry cgi_front_module_entry = {
     .size = sizeof(vorn_module_entry),
     .api_number = VORN_MODULE_API_NO,
     .name = "cgi-fcgi",
+    .functions = cgi_functions,
     .module_startup = start_module,
     .module_shutdown = stop_module,
     .info = display_ini_entries,
     .build_id = VORN_BUILD_ID,
 };
 
+// ---- server variables ----
+
+void (*import_process_environment)(vval* target);
+
+// _SERVER begins with what _ENV holds, where that is wanted.
+void cgi_front_import_environment(vval* target) {
+    const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
+    const char* order = core_globals.variables_order;
+    if (order && std::strpbrk(order, "eE")) {
+        constexpr string_view name = "_ENV";
+        if (!env.is_array()) vorn_is_auto_global_str(name.data(), name.size());
+        if (env.is_array() && env.arr != target->arr) {
+            vval copy = made(&vval::set_array, vorn_array_dup(env.arr));
+            return vval_replace(target, &copy);
+        }
+    }
+    import_process_environment(target);
+    if (!cgi_serves_many_requests()) return;
+    cgi_channel_in_use->each(
+        [](string_view name, char* value, void* target) {
+            auto* array = static_cast<vval*>(target);
+            const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
+            bool is_env = env.is_array() && env.arr == array->arr;
+            kiv_register_filtered(is_env ? PARSE_ENV : PARSE_SERVER, name.data(), value, array);
+        },
+        target);
+}
+
+void cgi_front_server_variables(vval* target) {
+    kiv_import_environment_variables(target);
+    const char* script = zovu_globals.request_info.request_uri;
+    const char* path_info = cgi_front_globals.fix_pathinfo ? cgi_channel_in_use->find("PATH_INFO") : nullptr;
+    smart_string self{};
+    for (const char* part : {script, path_info}) smart_string_append(&self, part ? part : "");
+    kiv_register_filtered(PARSE_SERVER, "KIV_SELF", {self.c, self.len}, target);
+    smart_string_free(&self);
+}
+
 // ---- the server's operations ----
 
-int cgi_front_startup(zovu_module* module) { return kiv_module_startup(module, &cgi_front_module_entry, 1); }
+int cgi_front_startup(zovu_module* module) {
+    // A client's header "Proxy" must not become the setting that programs and libraries go by.
+    if (std::getenv("REQUEST_METHOD")) unsetenv("HTTP_PROXY");
+    if (kiv_import_environment_variables != cgi_front_import_environment)
+        import_process_environment = std::exchange(kiv_import_environment_variables, cgi_front_import_environment);
+    return kiv_module_startup(module, &cgi_front_module_entry, 1);
+}
+
+int cgi_front_activate() {
+    const char* script = zovu_globals.request_info.path_translated;
+    if (!script) return FAILURE;
+    cgi_activate_settings(script);
+    return SUCCESS;
+}
 
 size_t cgi_front_write(const char* bytes, size_t length) {
     size_t written = 0;
@@ -92,24 +150,6 @@ int cgi_front_deactivate() {
     return SUCCESS;
 }
 
-int cgi_front_send_headers(zovu_response_headers* headers) {
-    auto send = [](std::string_view text) { kiv_output_write_unbuffered(text.data(), text.size()); };
-    if (headers->http_response_code != 200) {
-        char line[32];
-        std::snprintf(line, sizeof line, "Status: %d\r\n", headers->http_response_code);
-        send(line);
-    }
-    vorn_llist_position at;
-    for (void* h = vorn_llist_get_first_ex(&headers->headers, &at); h;
-         h = vorn_llist_get_next_ex(&headers->headers, &at)) {
-        auto* header = static_cast<zovu_header*>(h);
-        send({header->header, header->header_len});
-        send("\r\n");
-    }
-    send("\r\n");
-    return HEADERS_SENT_OK;
-}
-
 void cgi_front_log(const char* message, int) {
     if (!cgi_front_globals.fastcgi_logging || !cgi_channel_in_use->log(message)) std::fprintf(stderr, "%s\n", message);
 }
@@ -123,12 +163,12 @@ template <class F> ssize_t uninterrupted(F call) {
     return n;
 }
 
-char* put_into_environment(std::string_view name, const char* value) {
+char* put_into_environment(string_view name, const char* value) {
     value ? setenv(name.data(), value, 1) : unsetenv(name.data());
     return std::getenv(name.data());
 }
 
-void each_of_environment(void (*visit)(std::string_view name, char* value, void* argument), void* argument) {
+void each_of_environment(void (*visit)(string_view name, char* value, void* argument), void* argument) {
     for (char** entry = environ; *entry; ++entry)
         if (char* equals = std::strchr(*entry, '='))
             visit({*entry, static_cast<size_t>(equals - *entry)}, equals + 1, argument);
@@ -137,7 +177,7 @@ void each_of_environment(void (*visit)(std::string_view name, char* value, void*
 } // namespace
 
 const cgi_channel cgi_process_channel = {
-    .find = [](std::string_view name) { return std::getenv(name.data()); },
+    .find = [](string_view name) { return std::getenv(name.data()); },
     .put = put_into_environment,
     .each = each_of_environment,
     .read_body = [](char* buffer, size_t n) { return uninterrupted([=] { return read(STDIN_FILENO, buffer, n); }); },
@@ -154,6 +194,7 @@ zovu_module cgi_front_module = {
     .pretty_name = "CGI/FastCGI",
     .startup = cgi_front_startup,
     .shutdown = kiv_module_shutdown_wrapper,
+    .activate = cgi_front_activate,
     .deactivate = cgi_front_deactivate,
     .ub_write = cgi_front_write,
     .flush = cgi_front_flush,
@@ -162,20 +203,6 @@ zovu_module cgi_front_module = {
     .send_headers = cgi_front_send_headers,
     .read_post = cgi_front_read_body,
     .read_cookies = cgi_front_read_cookies,
+    .register_server_variables = cgi_front_server_variables,
     .log_message = cgi_front_log,
 };
-
-void cgi_set_up_request() {
-    auto find = cgi_channel_in_use->find;
-    zovu_request_info& request = zovu_globals.request_info;
-    const char* script = find("SCRIPT_FILENAME");
-    request.path_translated = script ? _estrdup(script) : nullptr;
-    request.request_method = script ? find("REQUEST_METHOD") : nullptr;
-    request.query_string = script ? find("QUERY_STRING") : nullptr;
-    request.request_uri = script ? find("SCRIPT_NAME") : nullptr;
-    const char *type = script ? find("CONTENT_TYPE") : nullptr, *length = find("CONTENT_LENGTH");
-    request.content_type = script && !type ? "" : type;
-    request.content_length = script && length ? std::atoll(length) : 0;
-    request.proto_num = 1000;
-    zovu_globals.zovu_headers.http_response_code = 200;
-}

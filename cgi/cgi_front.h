@@ -42,3 +42,11 @@ extern const cgi_channel* cgi_channel_in_use; // that one, until the program cho
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
 
 void cgi_set_up_request(); // from the server's variables
+
+// Settings of the script's host and folder, and those that users keep in files there.
+void cgi_start_user_ini_cache();
+void cgi_stop_user_ini_cache();
+void cgi_activate_settings(std::string_view script);
+
+int cgi_front_send_headers(zovu_response_headers* response);
+extern const vorn_function_entry cgi_functions[]; // of the module

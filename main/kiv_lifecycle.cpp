@@ -9,6 +9,7 @@
 #include "cgi/modules.h"
 #include "kiv_output.h"
 #include "kiv_streams.h"
+#include "kiv_upload.h"
 #include "stand_ins.h"
 #include "vorn_compile.h"
 #include "vorn_constants.h"

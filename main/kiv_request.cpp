@@ -7,6 +7,7 @@
 
 #include "kiv_output.h"
 #include "kiv_streams.h"
+#include "kiv_upload.h"
 #include "stand_ins.h"
 #include "vorn_compile.h"
 #include "vorn_exceptions.h"
@@ -164,6 +165,7 @@ extern "C" {
 int kiv_request_startup() {
     vorn_interned_strings_activate();
     bool started = vorn_guard(start_request);
+    if (!started) destroy_uploaded_files_hash(); // nobody ends this request
     zovu_globals.zovu_started = true;
     return started ? SUCCESS : FAILURE;
 }

@@ -86,19 +86,6 @@ STAND_IN size_t kiv_url_decode(char* text, size_t length) {
     return static_cast<size_t>(to - text);
 }
 
-// ---- requests ----
-
-STAND_IN void kiv_startup_auto_globals() {}
-STAND_IN void kiv_startup_zovu_content_types() {}
-STAND_IN void kiv_hash_environment() { vorn_activate_auto_globals(); }
-STAND_IN void kiv_register_upload_constants() {}
-static void import_environment(vval* target) {
-    for (char** variable = environ; *variable; ++variable)
-        if (const char* value = std::strchr(*variable, '='))
-            add_assoc_string(target, {*variable, static_cast<size_t>(value - *variable)}, value + 1);
-}
-void (*kiv_import_environment_variables)(vval* target) __attribute__((weak)) = import_environment;
-
 // ---- files ----
 
 STAND_IN void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {

@@ -26,11 +26,6 @@ struct kiv_stream;
 void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape, size_t length, char* buffer,
                  vval* result);
 
-void kiv_hash_environment();
-void kiv_register_upload_constants();
-
-extern void (*kiv_import_environment_variables)(vval* target);
-
 void* kiv_load_shlib(const char* path, char** error);
 int kiv_load_extension(const char* filename, int type, int start_now);
 

@@ -8,6 +8,7 @@
 #include <ctime>
 
 #include "kiv_streams.h"
+#include "kiv_upload.h"
 #include "vorn_globals.h"
 
 using std::string_view;
@@ -145,11 +146,8 @@ void zovu_deactivate() {
     for (char** text : {&request.auth_user, &request.auth_password, &request.auth_digest, &request.content_type_dup,
                         &request.current_user})
         drop(*text);
+    destroy_uploaded_files_hash(); // before the client has its whole answer
     if (zovu_module_record.deactivate) zovu_module_record.deactivate();
-    if (vorn_array* files = std::exchange(zovu_globals.rfc1867_uploaded_files, nullptr)) {
-        vorn_hash_destroy(files);
-        _efree(files);
-    }
     drop(zovu_globals.zovu_headers.mimetype);
     drop(zovu_globals.zovu_headers.http_status_line);
     zovu_globals.zovu_started = zovu_globals.headers_sent = request.headers_read = false;

@@ -180,15 +180,23 @@ char* zovu_get_default_content_type();
 void zovu_get_default_content_type_header(zovu_header* header);
 size_t zovu_apply_default_charset(char** mimetype, size_t length);
 
-// Request variables.
-void kiv_default_treat_data(int source, char* text, vval* target);
-void kiv_default_post_reader();
-uint32_t kiv_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
-void kiv_startup_zovu_content_types();
-void kiv_startup_auto_globals();
-void kiv_std_post_handler(char* content_type, void* target);
-void rfc1867_post_handler(char* content_type, void* target);
+// Request variables. A name such as "a[b][]" is a path: it appends to the array under b of the array a.
 void kiv_register_variable(const char* name, const char* value, vval* target);
 void kiv_register_variable_safe(const char* name, const char* value, size_t length, vval* target);
-void kiv_register_variable_ex(const char* name, vval* value, vval* target);
+void kiv_register_variable_ex(const char* name, vval* value, vval* target); // takes over the value
+void kiv_default_treat_data(int source, char* text, vval* target);          // frees the text of PARSE_STRING
+void kiv_default_post_reader();
+uint32_t kiv_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
+void kiv_startup_zovu_content_types(); // plugs these in
+void kiv_std_post_handler(char* content_type, void* target);
+
+// Superglobals.
+void kiv_startup_auto_globals();
+int kiv_hash_environment(); // those of a new request
+void kiv_build_argv(const char* text, vval* target);
+void kiv_default_import_environment(vval* target);
+extern void (*kiv_import_environment_variables)(vval* target); // fills _ENV and _SERVER; the front end may replace it
 }
+
+// The same as kiv_register_variable_safe, if the input filter lets the value pass.
+void kiv_register_filtered(int source, const char* name, std::string_view value, vval* target);

@@ -1,0 +1,96 @@
+// Settings that depend on the request: those of its host, of its folder, and of the files that users put there.
+#include <cstdlib>
+
+#include "cgi_front.h"
+#include "vorn_compile.h"
+#include "vorn_hash.h"
+#include "vorn_virtual_cwd.h"
+
+using std::string_view;
+
+namespace {
+
+struct user_ini_cache_entry {
+    int64_t expires; // when the files are read again
+    vorn_array settings;
+};
+
+vorn_array user_ini_cache; // folder with a slash behind it → entry
+
+void free_entry(vval* value) {
+    auto* entry = static_cast<user_ini_cache_entry*>(value->ptr);
+    vorn_hash_destroy(&entry->settings);
+    std::free(entry);
+}
+
+user_ini_cache_entry* find_entry(string_view folder) {
+    if (auto* entry = vorn_hash_str_find_ptr<user_ini_cache_entry>(&user_ini_cache, folder)) return entry;
+    auto* entry = static_cast<user_ini_cache_entry*>(__vorn_malloc(sizeof(user_ini_cache_entry)));
+    entry->expires = 0;
+    vorn_hash_init(&entry->settings, 8, config_vval_dtor, true);
+    vval value;
+    value.set_ptr(entry);
+    vorn_hash_str_update(&user_ini_cache, folder, &value);
+    return entry;
+}
+
+// From the document root down to the folder; what lies elsewhere has only its own file.
+void read_user_ini_files(char* folder, string_view document_root, vorn_array* settings) {
+    string_view path = folder;
+    const bool is_inside = path.size() > document_root.size() && path.starts_with(document_root);
+    size_t slash = is_inside ? path.find('/', document_root.size()) : path.size() - 1;
+    for (; slash != path.npos; slash = path.find('/', slash + 1)) {
+        folder[slash] = 0;
+        kiv_parse_user_ini_file(folder, core_globals.user_ini_filename, settings);
+        folder[slash] = '/';
+    }
+}
+
+void activate_user_ini(char* folder, string_view document_root) {
+    if (document_root.ends_with('/')) document_root.remove_suffix(1);
+    const auto now = static_cast<int64_t>(zovu_get_request_time());
+    user_ini_cache_entry* entry = find_entry(folder);
+    if (now > entry->expires) {
+        vorn_hash_clean(&entry->settings);
+        char resolved[KIV_MAXPATHLEN + 1];
+        if (*folder != '/') {
+            if (!vare_realpath(folder, resolved)) return;
+            std::strcat(resolved, "/");
+            folder = resolved;
+        }
+        read_user_ini_files(folder, document_root, &entry->settings);
+        entry->expires = now + core_globals.user_ini_cache_ttl;
+    }
+    kiv_ini_activate_config(&entry->settings, INI_PERDIR, VORN_INI_STAGE_PERDIR_FILE);
+}
+
+void activate_host_settings() {
+    const char* name = cgi_channel_in_use->find("SERVER_NAME");
+    if (!name) return;
+    char* host = _estrdup(name);
+    size_t length = std::strlen(host);
+    vorn_str_tolower(host, length);
+    kiv_ini_activate_per_host_config(host, length);
+    _efree(host);
+}
+
+} // namespace
+
+void cgi_start_user_ini_cache() { vorn_hash_init(&user_ini_cache, 8, free_entry, true); }
+void cgi_stop_user_ini_cache() { vorn_hash_destroy(&user_ini_cache); }
+
+void cgi_activate_settings(string_view script) {
+    if (kiv_ini_has_per_host_config()) activate_host_settings();
+    const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
+    if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
+    char* folder = static_cast<char*>(_emalloc(script.size() + 2));
+    std::memcpy(folder, script.data(), script.size());
+    folder[script.size()] = 0;
+    size_t length = vorn_dirname(folder, script.size());
+    if (folder[length - 1] != '/') folder[length++] = '/';
+    folder[length] = 0;
+    kiv_ini_activate_per_dir_config(folder, length);
+    const char* document_root = cgi_channel_in_use->find("DOCUMENT_ROOT");
+    if (has_user_ini && document_root) activate_user_ini(folder, document_root);
+    _efree(folder);
+}
