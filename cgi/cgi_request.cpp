@@ -30,7 +30,7 @@ char* put_instead(string_view name, const char* received, const char* value) {
 }
 
 // Puts a text made of two.
-char* put_joined(string_view name, string_view first, string_view second) {
+char* put_joined(string_view name, string_view first, string_view second = "") {
     char* text = static_cast<char*>(_emalloc(first.size() + second.size() + 1));
     std::memcpy(text, first.data(), first.size());
     std::memcpy(text + first.size(), second.data(), second.size());
@@ -127,7 +127,7 @@ private:
             uri = script_name;
         } else {
             keep_original("SCRIPT_NAME", script_name);
-            script_name = uri = put_joined("SCRIPT_NAME", name, {});
+            script_name = uri = put_joined("SCRIPT_NAME", name);
         }
         path_info = put_instead("PATH_INFO", path_info, path_info + name.size());
     }
@@ -136,7 +136,7 @@ private:
         string_view file{script, length};
         if (script_filename && file == script_filename) return;
         keep_original("SCRIPT_FILENAME", script_filename);
-        script = put_joined("SCRIPT_FILENAME", file, {});
+        script = put_joined("SCRIPT_FILENAME", file);
     }
 
     void translate_path_info(const char* document_root, const char* name) {
