@@ -56,14 +56,14 @@ vorn_module_entry cgi_front_module_entry = {
 
 void (*import_process_environment)(vval* target);
 
-// _SERVER begins with what _ENV holds, where that is wanted.
+// _SERVER begins with what _ENV holds, where that is wanted. Others get the environment as it is now.
 void cgi_front_import_environment(vval* target) {
-    const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
     const char* order = core_globals.variables_order;
-    if (order && std::strpbrk(order, "eE")) {
+    if (target == &core_globals.http_globals[TRACK_VARS_SERVER] && order && std::strpbrk(order, "eE")) {
         constexpr string_view name = "_ENV";
+        const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
         if (!env.is_array()) vorn_is_auto_global_str(name.data(), name.size());
-        if (env.is_array() && env.arr != target->arr) {
+        if (env.is_array()) {
             vval copy = made(&vval::set_array, vorn_array_dup(env.arr));
             return vval_replace(target, &copy);
         }

@@ -46,9 +46,11 @@ check_site() {
     head -c 3000000 /dev/zero >big.bin
     : >empty
     shows "POST: '/request.kiv'${nl}post: ['t' => ['x' => 'y']]${nl}file f: ['name' => 'é 1.bin', 'type' => 'a/b', 'error' => 0, 'size' => 8, 'content' => 'a
---bc']${nl}file big: ['name' => 'big.bin', 'type' => '', 'error' => 1, 'size' => 0, 'content' => null]${nl}file none: ['name' => '', 'type' => '', 'error' => 4, 'size' => 0, 'content' => null]${nl}file e: ['name' => 'empty', 'type' => 'application/octet-stream', 'error' => 0, 'size' => 0, 'content' => '']" \
+--bc']${nl}file big: ['name' => 'big.bin', 'type' => '', 'error' => 1, 'size' => 0]${nl}file none: ['name' => '', 'type' => '', 'error' => 4, 'size' => 0]${nl}file e: ['name' => 'empty', 'type' => 'application/octet-stream', 'error' => 0, 'size' => 0, 'content' => '']" \
         page "$site/request.kiv" -F 't[x]=y' -F 'f=@one.bin;type=a/b;filename=é 1.bin' -F big=@big.bin -F 'none=;filename=' -F e=@empty
     expect 0 "*'error' => 2,*" page "$site/request.kiv" -F MAX_FILE_SIZE=5 -F f=@one.bin
+    expect 0 "*'kept' => true]" page "$site/request.kiv?keep=$work/kept" -F f=@one.bin
+    expect 0 "" cmp kept one.bin
 
     # a long body in each direction
     head -c 104857600 /dev/zero >hundred
