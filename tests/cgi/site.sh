@@ -12,6 +12,16 @@ shows() {
     expect 0 "${lines//\[/\\[}" "$@"
 }
 
+first_thousand() { "$@" | head -c 1000 | wc -c; }
+
+# In the middle of a file.
+hang_up() {
+    local address=${site#*://}
+    printf '%s\r\n' 'POST /request.kiv HTTP/1.1' 'Host: x' 'Content-Type: multipart/form-data; boundary=B' \
+        'Content-Length: 1000000' '' --B 'Content-Disposition: form-data; name=f; filename=f' '' data \
+        >"/dev/tcp/${address/://}"
+}
+
 check_site() {
     local nl=$'\n'
     # variables
@@ -56,5 +66,11 @@ check_site() {
     head -c 104857600 /dev/zero >hundred
     expect 0 "200 104857600 104857600" \
         ask "$site/large.kiv" -T hundred -H Expect: -o back -w '%{http_code} %{size_upload} %{size_download}'
+
+    # clients that hang up in the middle, or take their time
+    expect 23 1000 first_thousand ask "$site/large.kiv" -T hundred -H Expect:
+    expect 0 "" hang_up
+    head -c 300000 /dev/zero >some
+    expect 0 "200 300000" ask "$site/large.kiv" -T some --limit-rate 300k -o back -w '%{http_code} %{size_download}'
     rm hundred back
 }
