@@ -395,10 +395,8 @@ void kiv_log_err_with_severity(const char* message, int priority) {
 }
 
 void kiv_syslog(int priority, const char* format, ...) {
-    if (!core_globals.have_called_openlog) {
-        openlog(core_globals.syslog_ident, 0, static_cast<int>(core_globals.syslog_facility));
-        core_globals.have_called_openlog = true;
-    }
+    if (!core_globals.have_called_openlog)
+        kiv_openlog(core_globals.syslog_ident, 0, static_cast<int>(core_globals.syslog_facility));
     va_list arguments;
     va_start(arguments, format);
     char* text;

@@ -1,6 +1,5 @@
 #include "stand_ins.h"
 
-#include <dlfcn.h>
 #include <grp.h>
 #include <pwd.h>
 #include <sys/stat.h>
@@ -124,37 +123,3 @@ STAND_IN int kiv_get_gid_by_name(const char* name, gid_t* gid) {
     if (found) *gid = found->gr_gid;
     return found ? SUCCESS : FAILURE;
 }
-
-// ---- loading modules ----
-
-STAND_IN void* kiv_load_shlib(const char* path, char** error) {
-    void* library = dlopen(path, RTLD_LAZY | RTLD_GLOBAL);
-    if (!library) *error = _estrdup(dlerror());
-    return library;
-}
-STAND_IN int kiv_load_extension(const char* filename, int, int) {
-    vorn_error(E_CORE_WARNING, "Unable to load dynamic library '%s'", filename);
-    return FAILURE;
-}
-
-// ---- the information page, as text ----
-
-STAND_IN void kiv_info_print_table_start() { kiv_printf("\n"); }
-STAND_IN void kiv_info_print_table_end() {}
-static void print_cells(int count, va_list cells) {
-    for (int i = 0; i < count; ++i) kiv_printf("%s%s", i ? " => " : "", va_arg(cells, const char*));
-    kiv_printf("\n");
-}
-STAND_IN void kiv_info_print_table_header(int count, ...) {
-    va_list cells;
-    va_start(cells, count);
-    print_cells(count, cells);
-    va_end(cells);
-}
-STAND_IN void kiv_info_print_table_row(int count, ...) {
-    va_list cells;
-    va_start(cells, count);
-    print_cells(count, cells);
-    va_end(cells);
-}
-STAND_IN void kiv_print_info(int) { kiv_printf("KIV Version => %s\n", KIV_VERSION); }

@@ -6,7 +6,10 @@
 
 #include "ext/standard/callbacks.h"
 #include "ext/standard/config.h"
+#include "ext/standard/dl.h"
 #include "ext/standard/html.h"
+#include "ext/standard/info.h"
+#include "ext/standard/kiv_syslog.h"
 #include "ext/standard/scanf.h"
 #include "vorn_string.h"
 
@@ -25,13 +28,4 @@ int kiv_get_gid_by_name(const char* name, gid_t* gid);
 struct kiv_stream;
 void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape, size_t length, char* buffer,
                  vval* result);
-
-void* kiv_load_shlib(const char* path, char** error);
-int kiv_load_extension(const char* filename, int type, int start_now);
-
-void kiv_info_print_table_start();
-void kiv_info_print_table_header(int count, ...);
-void kiv_info_print_table_row(int count, ...);
-void kiv_info_print_table_end();
-void kiv_print_info(int sections);
 }

@@ -142,6 +142,7 @@ vorn_module_entry* vorn_register_module_ex(vorn_module_entry* module) {
     executor_globals.current_module = nullptr;
     if (!done) {
         registered->functions = nullptr; // none of them is there
+        registered->handle = nullptr;    // the caller closes it
         vorn_hash_del(&module_registry, key);
         vorn_error(E_CORE_WARNING, "%s: Unable to register functions, unable to load", module->name);
         registered = nullptr;

@@ -20,13 +20,14 @@ struct kiv_submodule {
 #define KIV_STANDARD_FILES(X)                                                                                          \
     X(basic)                                                                                                           \
     X(time)                                                                                                            \
-    X(info) X(string_transform) X(string_search) X(string_split) X(string_replace) X(string_escape) X(string_path)     \
+    X(info)                                                                                                            \
+    X(string_transform) X(string_search) X(string_split) X(string_replace) X(string_escape) X(string_path)             \
         X(formatted_print) X(scanf) X(html) X(locale) X(math) X(random) X(pack) X(url) X(codecs) X(phonetic)           \
             X(versioning) X(crypt) X(password) X(md5) X(sha1) X(callbacks) X(config) X(environment) X(misc) X(type)    \
                 X(var) X(var_dump) X(unserializer) X(array_sort) X(array_walk) X(array_symbols) X(array_build)         \
                     X(array_merge) X(array_keys) X(array_sets) X(array_reduce) X(file) X(file_stream) X(filesystem)    \
-                        X(csv) X(filestat) X(dir) X(exec) X(proc_open) X(socket) X(page) X(head) X(mail) X(dns)        \
-                            X(browscap) X(assert) X(syslog) X(image) X(iptc) X(dl) X(output) X(request) X(streams)     \
+                        X(csv) X(filestat) X(dir) X(exec) X(proc_open) X(socket) X(page) X(head) X(dl) X(mail) X(dns)  \
+                            X(browscap) X(assert) X(syslog) X(image) X(iptc) X(output) X(request) X(streams)           \
                                 X(user_filters) X(user_wrapper) X(url_rewriter)
 #define KIV_DECLARE(name)                                                                                              \
     extern const vorn_function_entry kiv_functions_##name[] __attribute__((weak));                                     \
