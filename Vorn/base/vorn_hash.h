@@ -30,6 +30,7 @@ struct vorn_hash_key {
 struct vorn_hash_iterator {
     vorn_array* table; // null: a free slot
     vorn_hash_position position;
+    uint32_t next_copy; // ring of the slots that follow copies of the table; itself when there is none
 };
 
 using vorn_copy_ctor_func = void (*)(vval*);

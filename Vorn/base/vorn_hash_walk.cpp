@@ -117,22 +117,26 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, vorn_hash_position pos) {
     while (slot < g.iterator_capacity && g.iterators[slot].table) ++slot;
     if (slot == g.iterator_capacity) grow_iterators();
     count_iterator(table);
-    g.iterators[slot] = {table, pos};
+    g.iterators[slot] = {table, pos, slot};
     g.iterators_used = std::max(g.iterators_used, slot + 1);
     return slot;
 }
 
-// The array was separated since the iterator was last used.
-static vorn_hash_position rebind(vorn_hash_iterator* iterator, vorn_array* table) {
-    uncount_iterator(iterator->table);
-    count_iterator(table);
-    *iterator = {table, vorn_hash_get_current_pos(table)};
-    return iterator->position;
+static void free_slot(uint32_t slot) {
+    auto& g = executor_globals;
+    uncount_iterator(g.iterators[slot].table);
+    g.iterators[slot].table = nullptr;
+    while (g.iterators_used > 0 && !g.iterators[g.iterators_used - 1].table) --g.iterators_used;
 }
 
-vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table) {
-    vorn_hash_iterator* iterator = executor_globals.iterators + slot;
-    return iterator->table == table ? iterator->position : rebind(iterator, table);
+static void forget_copies(uint32_t slot) {
+    vorn_hash_iterator* slots = executor_globals.iterators;
+    for (uint32_t copy = slots[slot].next_copy; copy != slot;) {
+        uint32_t next = slots[copy].next_copy;
+        free_slot(copy);
+        copy = next;
+    }
+    slots[slot].next_copy = slot;
 }
 
 // Where a position of the table lies in its copy, which has no holes unless it is packed.
@@ -146,29 +150,43 @@ static vorn_hash_position position_in_copy(const vorn_array* table, const vorn_a
     return before;
 }
 
-vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array) {
-    vorn_hash_iterator* iterator = executor_globals.iterators + slot;
-    vorn_array* table = array->arr;
-    bool is_known = iterator->table == table;
-    if (table->gc.refcount > 1) {
-        vorn_array* own = vorn_array_dup(table);
-        if (array->is_counted()) --table->gc.refcount;
-        array->set_new_array(own);
-        vorn_hash_position place = iterator->position;
-        rebind(iterator, own);
-        if (is_known) iterator->position = position_in_copy(table, own, place);
-    } else if (!is_known) {
-        rebind(iterator, table);
+// While a loop runs over an array, its variable may be copied and then changed: the variable holds the copy from then
+// on. So each copy gets an iterator at the same place, and the loop goes on there.
+static void follow_copy(vorn_array* source, vorn_array* copy) {
+    for (uint32_t slot = 0, end = executor_globals.iterators_used; slot < end; ++slot) {
+        if (executor_globals.iterators[slot].table != source) continue;
+        vorn_hash_position place = position_in_copy(source, copy, executor_globals.iterators[slot].position);
+        uint32_t added = vorn_hash_iterator_add(copy, place);
+        vorn_hash_iterator* slots = executor_globals.iterators;
+        slots[added].next_copy = slots[slot].next_copy;
+        slots[slot].next_copy = added;
     }
+}
+
+vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table) {
+    vorn_hash_iterator* iterator = executor_globals.iterators + slot;
+    if (VORN_LIKELY(iterator->table == table && iterator->next_copy == slot)) return iterator->position;
+    if (iterator->table != table) {
+        vorn_hash_position place = vorn_hash_get_current_pos(table); // another array altogether
+        for (uint32_t copy = iterator->next_copy; copy != slot; copy = executor_globals.iterators[copy].next_copy)
+            if (executor_globals.iterators[copy].table == table) place = executor_globals.iterators[copy].position;
+        uncount_iterator(iterator->table);
+        count_iterator(table);
+        iterator->table = table;
+        iterator->position = place;
+    }
+    forget_copies(slot);
     return iterator->position;
 }
 
+vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array) {
+    if (array->arr->gc.refcount > 1) vval_separate(array); // the table of global variables is uncounted and stays
+    return vorn_hash_iterator_pos(slot, array->arr);
+}
+
 void vorn_hash_iterator_del(uint32_t slot) {
-    auto& g = executor_globals;
-    uncount_iterator(g.iterators[slot].table);
-    g.iterators[slot].table = nullptr;
-    if (slot + 1 == g.iterators_used)
-        while (g.iterators_used > 0 && !g.iterators[g.iterators_used - 1].table) --g.iterators_used;
+    forget_copies(slot);
+    free_slot(slot);
 }
 
 vorn_hash_position vorn_hash_iterators_lower_pos(vorn_array* table, vorn_hash_position start) {
@@ -358,6 +376,7 @@ vorn_array* vorn_array_dup(vorn_array* source) {
     } else {
         source->is_packed() ? copy_packed(copy, source) : copy_hashed(copy, source);
     }
+    if (VORN_UNLIKELY(source->iterator_count)) follow_copy(source, copy);
     return copy;
 }
 
