@@ -1,0 +1,274 @@
+// From "/…/modifiers" to a compiled pattern, and the cache that keeps them for the life of the process.
+#include <cctype>
+
+#include "ext/standard/basic_globals.h"
+#include "kiv.h"
+#include "preg.h"
+#include "vorn_format.h"
+
+namespace {
+
+constexpr uint32_t CACHE_SIZE = 4096;
+constexpr uint32_t EVICTED_AT_ONCE = 512;
+
+vorn_array character_tables; // by the name of their locale
+
+// Answers false, for those who answer whether they succeeded.
+VORN_COLD bool warn(const char* message) {
+    kiv_error_docref0(nullptr, E_WARNING, "%s", message);
+    return false;
+}
+VORN_COLD bool warn(const char* format, char c) {
+    char message[64];
+    qz_kiv_slprintf(message, sizeof message, format, c);
+    return warn(message);
+}
+
+void kiv_pcre_free_entry(vval* value) {
+    auto* entry = static_cast<pcre_cache_entry*>(value->ptr);
+    pcre2_code_free(entry->re);
+    std::free(entry);
+}
+
+void kiv_pcre_free_tables(vval* value) {
+    pcre2_maketables_free(kiv_pcre_gctx(), static_cast<const uint8_t*>(value->ptr));
+}
+
+int kiv_pcre_evict_entry(vval* value, void* budget) {
+    if (static_cast<pcre_cache_entry*>(value->ptr)->refcount) return VORN_HASH_APPLY_KEEP;
+    auto* left = static_cast<uint32_t*>(budget);
+    return --*left ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_REMOVE | VORN_HASH_APPLY_STOP;
+}
+
+// ---- the text of a pattern ----
+
+struct pattern_text {
+    std::string_view pattern;
+    uint32_t options = 0;
+    uint32_t extra_options = PCRE2_EXTRA_BAD_ESCAPE_IS_LITERAL;
+};
+
+// Null behind the end of the text and at a NUL in it. (Strings end with one.)
+const char* find_end_delimiter(const char* at, char start, char end) {
+    for (int depth = 1; *at; ++at) {
+        if (*at == '\\' && at[1]) ++at;
+        else if (*at == end && --depth == 0) return at;
+        else if (*at == start) ++depth; // not with equal delimiters: the first one ends it
+    }
+    return at;
+}
+
+// False after a warning.
+bool read_modifiers(const char* at, const char* text_end, pattern_text* to) {
+    bool wants_evaluation = false;
+    for (; at != text_end; ++at) {
+        switch (*at) {
+        case 'i': to->options |= PCRE2_CASELESS; break;
+        case 'm': to->options |= PCRE2_MULTILINE; break;
+        case 's': to->options |= PCRE2_DOTALL; break;
+        case 'x': to->options |= PCRE2_EXTENDED; break;
+        case 'A': to->options |= PCRE2_ANCHORED; break;
+        case 'D': to->options |= PCRE2_DOLLAR_ENDONLY; break;
+        case 'U': to->options |= PCRE2_UNGREEDY; break;
+        case 'u': to->options |= PCRE2_UTF | PCRE2_UCP; break;
+        case 'J': to->options |= PCRE2_DUPNAMES; break;
+        case 'X': to->extra_options = 0; break;
+        case 'e': wants_evaluation = true; break;
+        case 'S':
+        case ' ':
+        case '\n':
+        case '\r': break;
+        case 0: return warn("Null byte in regex");
+        default: return warn("Unknown modifier '%c'", *at);
+        }
+    }
+    return !wants_evaluation || warn("The /e modifier is no longer supported, use preg_replace_callback instead");
+}
+
+// False after a warning.
+bool read_pattern(const vorn_string* regex, pattern_text* to) {
+    const char *at = regex->bytes, *text_end = at + regex->len;
+    while (std::isspace(static_cast<unsigned char>(*at))) ++at;
+    char start = *at++;
+    if (!start) return warn(at <= text_end ? "Null byte in regex" : "Empty regular expression");
+    if (std::isalnum(static_cast<unsigned char>(start)) || start == '\\')
+        return warn("Delimiter must not be alphanumeric or backslash");
+    constexpr std::string_view opening = "([{<", closing = ")]}>";
+    size_t bracket = opening.find(start);
+    char end = bracket == opening.npos ? start : closing[bracket];
+    const char* found = find_end_delimiter(at, start, end);
+    if (found == text_end)
+        return warn(start == end ? "No ending delimiter '%c' found" : "No ending matching delimiter '%c' found", end);
+    if (!*found) return warn("Null byte in regex");
+    to->pattern = {at, static_cast<size_t>(found - at)};
+    return read_modifiers(found + 1, text_end, to);
+}
+
+// ---- compiling ----
+
+// Does the locale of the script change what letters are?
+vorn_string* locale_that_counts() {
+    vorn_string* name = basic_globals.locale_name;
+    return name && name->len != 1 && name->bytes[0] != 'C' ? name : nullptr;
+}
+
+const uint8_t* tables_of(vorn_string* locale) {
+    if (auto* known = vorn_hash_find_ptr<const uint8_t>(&character_tables, locale)) return known;
+    const uint8_t* tables = pcre2_maketables(kiv_pcre_gctx());
+    if (!tables) return nullptr;
+    vorn_string* name = vorn_string_init(vorn_view(locale), true);
+    vorn_hash_add_ptr(&character_tables, name, const_cast<uint8_t*>(tables));
+    vorn_string_release(name);
+    return tables;
+}
+
+void describe_error(int error, char (&text)[128]) {
+    pcre2_get_error_message(error, reinterpret_cast<PCRE2_UCHAR*>(text), sizeof text);
+}
+
+// Null after a warning.
+pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
+    pcre2_compile_context* context = kiv_pcre_cctx();
+    if (locale) {
+        const uint8_t* tables = tables_of(locale);
+        if (!tables) {
+            warn("Failed to generate locale character tables");
+            return nullptr;
+        }
+        pcre2_set_character_tables(context, tables);
+    }
+    pcre2_set_compile_extra_options(context, text.extra_options);
+    int error;
+    size_t offset;
+    pcre2_code* re = pcre2_compile(reinterpret_cast<PCRE2_SPTR>(text.pattern.data()), text.pattern.size(), text.options,
+                                   &error, &offset, context);
+    pcre2_set_compile_extra_options(context, PCRE2_EXTRA_BAD_ESCAPE_IS_LITERAL);
+    pcre2_set_character_tables(context, nullptr);
+    if (!re) {
+        char message[128];
+        describe_error(error, message);
+        kiv_error_docref0(nullptr, E_WARNING, "Compilation failed: %s at offset %zu", message, offset);
+    }
+    return re;
+}
+
+void report_jit_error(int error) {
+    if (error == PCRE2_ERROR_NOMEMORY) {
+        pcre_globals.jit = false;
+        warn("Allocation of JIT memory failed, PCRE JIT will be disabled. This is likely caused by security "
+             "restrictions. Either grant KIV permission to allocate executable memory, or set pcre.jit=0");
+        return;
+    }
+    char message[128];
+    describe_error(error, message);
+    kiv_error_docref0(nullptr, E_WARNING, "JIT compilation failed: %s", message);
+    pcre_globals.error_code = PREG_INTERNAL_ERROR;
+}
+
+pcre_cache_entry* make_entry(pcre2_code* re, const pattern_text& text) {
+    auto* entry = static_cast<pcre_cache_entry*>(__vorn_calloc(1, sizeof(pcre_cache_entry)));
+    entry->re = re;
+    entry->compile_options = text.options;
+    entry->extra_compile_options = text.extra_options;
+    pcre2_pattern_info(re, PCRE2_INFO_CAPTURECOUNT, &entry->capture_count);
+    pcre2_pattern_info(re, PCRE2_INFO_NAMECOUNT, &entry->name_count);
+    uint32_t options; // with those that the pattern sets itself
+    pcre2_pattern_info(re, PCRE2_INFO_ALLOPTIONS, &options);
+    if (options & PCRE2_UTF) entry->preg_options |= PREG_UTF;
+    size_t code_size = 0;
+    pcre2_pattern_info(re, PCRE2_INFO_JITSIZE, &code_size);
+    if (code_size) entry->preg_options |= PREG_JIT;
+    return entry;
+}
+
+void store(vorn_string* key, pcre_cache_entry* entry) {
+    if (pcre_globals.cache.count >= CACHE_SIZE) {
+        uint32_t budget = EVICTED_AT_ONCE;
+        vorn_hash_apply_with_argument(&pcre_globals.cache, kiv_pcre_evict_entry, &budget);
+    }
+    // The cache outlives the request, and so must its keys.
+    key = key->gc.has(GC_FLAG_PERMANENT) ? key : vorn_string_init(vorn_view(key), true);
+    vorn_hash_add_ptr(&pcre_globals.cache, key, entry);
+    vorn_string_release(key);
+}
+
+VORN_NOINLINE pcre_cache_entry* add_to_cache(vorn_string* key, const vorn_string* regex, vorn_string* locale) {
+    pattern_text text;
+    pcre2_code* re = read_pattern(regex, &text) ? compile(text, locale) : nullptr;
+    if (!re) {
+        pcre_globals.error_code = PREG_INTERNAL_ERROR;
+        return nullptr;
+    }
+    int jit_error = pcre_globals.jit ? pcre2_jit_compile(re, PCRE2_JIT_COMPLETE) : 0;
+    pcre_cache_entry* entry = make_entry(re, text);
+    store(key, entry);
+    if (jit_error) {
+        kiv_pcre_pce_incref(entry); // an error handler may compile others
+        report_jit_error(jit_error);
+        kiv_pcre_pce_decref(entry);
+    }
+    return entry;
+}
+
+} // namespace
+
+void pcre_start_cache() {
+    vorn_hash_init(&pcre_globals.cache, 0, kiv_pcre_free_entry, true);
+    vorn_hash_init(&character_tables, 0, kiv_pcre_free_tables, true);
+}
+
+void pcre_end_cache() {
+    vorn_hash_destroy(&pcre_globals.cache);
+    vorn_hash_destroy(&character_tables);
+}
+
+vorn_string** kiv_pcre_subpattern_names(const pcre_cache_entry* entry) {
+    if (!entry->name_count) return nullptr;
+    const unsigned char* row; // two bytes of number, the name, a NUL
+    uint32_t row_size;
+    pcre2_pattern_info(entry->re, PCRE2_INFO_NAMETABLE, &row);
+    pcre2_pattern_info(entry->re, PCRE2_INFO_NAMEENTRYSIZE, &row_size);
+    auto* names = static_cast<vorn_string**>(_ecalloc(entry->capture_count + 1, sizeof(vorn_string*)));
+    for (uint32_t i = 0; i < entry->name_count; ++i, row += row_size) {
+        auto* name = reinterpret_cast<const char*>(row + 2);
+        names[row[0] << 8 | row[1]] = vorn_string_init_interned(name, std::strlen(name), false);
+    }
+    return names;
+}
+
+extern "C" {
+
+pcre_cache_entry* pcre_get_compiled_regex_cache_ex(vorn_string* regex, bool locale_aware) {
+    vorn_string *locale = locale_aware ? locale_that_counts() : nullptr, *key = regex;
+    if (locale) {
+        key = vorn_string_safe_alloc(1, locale->len, regex->len + 1);
+        std::memcpy(key->bytes, locale->bytes, locale->len);
+        std::memcpy(key->bytes + locale->len, regex->bytes, regex->len + 1);
+    }
+    auto* entry = vorn_hash_find_ptr<pcre_cache_entry>(&pcre_globals.cache, key);
+    if (!entry) entry = add_to_cache(key, regex, locale);
+    if (locale) vorn_string_release(key);
+    return entry;
+}
+
+pcre_cache_entry* pcre_get_compiled_regex_cache(vorn_string* regex) {
+    return pcre_get_compiled_regex_cache_ex(regex, true);
+}
+
+pcre2_code* pcre_get_compiled_regex(vorn_string* regex, uint32_t* capture_count, uint32_t* options) {
+    return pcre_get_compiled_regex_ex(regex, capture_count, options, nullptr);
+}
+
+pcre2_code* pcre_get_compiled_regex_ex(vorn_string* regex, uint32_t* capture_count, uint32_t* preg_options,
+                                       uint32_t* compile_options) {
+    const pcre_cache_entry* entry = pcre_get_compiled_regex_cache(regex);
+    if (capture_count) *capture_count = entry ? entry->capture_count : 0;
+    if (preg_options) *preg_options = 0;
+    if (compile_options) *compile_options = entry ? entry->compile_options : 0;
+    return entry ? entry->re : nullptr;
+}
+
+void kiv_pcre_pce_incref(pcre_cache_entry* entry) { ++entry->refcount, ++pcre_globals.references; }
+void kiv_pcre_pce_decref(pcre_cache_entry* entry) { --entry->refcount, --pcre_globals.references; }
+pcre2_code* kiv_pcre_pce_re(pcre_cache_entry* entry) { return entry->re; }
+}
