@@ -45,7 +45,7 @@ template <int Passes> [[gnu::flatten]] void transform(uint32_t* state, const uns
         kiv_hash_unroll<32>([&]<int I> {
             auto x = [&](int role) -> uint32_t& { return e[(role - I) & 7]; };
             uint32_t mixed = mix<Pass>(x(p[0]), x(p[1]), x(p[2]), x(p[3]), x(p[4]), x(p[5]), x(p[6]));
-            uint32_t constant = Pass == 0 ? 0 : kiv_haval_fraction[8 + 32 * (Pass - 1) + I];
+            uint32_t constant = Pass == 0 ? 0 : kiv_pi_fraction[8 + 32 * (Pass - 1) + I];
             x(7) = std::rotr(mixed, 7) + std::rotr(x(7), 11) + words[orders[Pass][I]] + constant;
         });
     });
@@ -55,7 +55,7 @@ template <int Passes> [[gnu::flatten]] void transform(uint32_t* state, const uns
 
 template <int Passes, int Output> void start(kiv_haval_context* context) {
     *context = {.passes = Passes, .output = Output, .transform = transform<Passes>};
-    memcpy(context->state, kiv_haval_fraction, sizeof context->state);
+    memcpy(context->state, kiv_pi_fraction, sizeof context->state);
 }
 
 void run(kiv_haval_context* context, const unsigned char* data, size_t blocks) {

@@ -34,6 +34,7 @@ struct kiv_hash_algorithm {
 // The built-in algorithms in the order in which scripts see them.
 extern const kiv_hash_algorithm kiv_hash_algorithms[];
 extern const size_t kiv_hash_algorithm_count;
+extern const kiv_hash_ops kiv_hash_md5, kiv_hash_sha1, kiv_hash_sha256, kiv_hash_sha512; // some of them
 
 // Absorbs input of any length as one piece.
 void kiv_hash_feed(const kiv_hash_ops* ops, void* context, const unsigned char* bytes, size_t length);

@@ -41,17 +41,22 @@ constexpr const kiv_hash_ops& joaat = ops<4, 4, KIV_JOAATInit, KIV_JOAATUpdate, 
 
 } // namespace
 
+constexpr kiv_hash_ops kiv_hash_md5 = ops<16, 64, KIV_MD5Init, KIV_MD5Update, KIV_MD5Final>;
+constexpr kiv_hash_ops kiv_hash_sha1 = ops<20, 64, KIV_SHA1Init, KIV_SHA1Update, KIV_SHA1Final>;
+constexpr kiv_hash_ops kiv_hash_sha256 = ops<32, 64, KIV_SHA256Init, KIV_SHA256Update, KIV_SHA256Final>;
+constexpr kiv_hash_ops kiv_hash_sha512 = ops<64, 128, KIV_SHA512Init, KIV_SHA512Update, KIV_SHA512Final>;
+
 constexpr kiv_hash_algorithm kiv_hash_algorithms[] = {
     {"md2", &ops<16, 16, KIV_MD2Init, KIV_MD2Update, KIV_MD2Final>},
     {"md4", &ops<16, 64, KIV_MD4Init, KIV_MD4Update, KIV_MD4Final>},
-    {"md5", &ops<16, 64, KIV_MD5Init, KIV_MD5Update, KIV_MD5Final>},
-    {"sha1", &ops<20, 64, KIV_SHA1Init, KIV_SHA1Update, KIV_SHA1Final>},
+    {"md5", &kiv_hash_md5},
+    {"sha1", &kiv_hash_sha1},
     {"sha224", &ops<28, 64, KIV_SHA224Init, KIV_SHA224Update, KIV_SHA224Final>},
-    {"sha256", &ops<32, 64, KIV_SHA256Init, KIV_SHA256Update, KIV_SHA256Final>},
+    {"sha256", &kiv_hash_sha256},
     {"sha384", &ops<48, 128, KIV_SHA384Init, KIV_SHA384Update, KIV_SHA384Final>},
     {"sha512/224", &ops<28, 128, KIV_SHA512_224Init, KIV_SHA512Update, KIV_SHA512_224Final>},
     {"sha512/256", &ops<32, 128, KIV_SHA512_256Init, KIV_SHA512Update, KIV_SHA512_256Final>},
-    {"sha512", &ops<64, 128, KIV_SHA512Init, KIV_SHA512Update, KIV_SHA512Final>},
+    {"sha512", &kiv_hash_sha512},
     {"sha3-224", &ops<28, 144, KIV_SHA3224Init, KIV_SHA3224Update, kiv_sha3_final, true, kiv_sha3_copy>},
     {"sha3-256", &ops<32, 136, KIV_SHA3256Init, KIV_SHA3256Update, kiv_sha3_final, true, kiv_sha3_copy>},
     {"sha3-384", &ops<48, 104, KIV_SHA3384Init, KIV_SHA3384Update, kiv_sha3_final, true, kiv_sha3_copy>},

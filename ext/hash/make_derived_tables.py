@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes derived_tables.h: the tables of MD2, HAVAL and Tiger, each by the rule of its designers.
+"""Writes derived_tables.h: the tables of MD2, HAVAL, Tiger and Blowfish, each by the rule of its designers.
 
     python3 make_derived_tables.py > derived_tables.h
 """
@@ -39,10 +39,10 @@ def md2_substitution():
     return table
 
 
-def haval_fraction():
-    """The first 136 words of pi's fraction: 8 to start from, 32 for each pass after the first."""
-    fraction = pi(2**(32 * 136))
-    return [fraction >> 32 * (135 - i) & 0xffffffff for i in range(136)]
+def pi_fraction(count):
+    """The first words of pi's fraction."""
+    fraction = pi(2**(32 * count))
+    return [fraction >> 32 * (count - 1 - i) & 0xffffffff for i in range(count)]
 
 
 def tiger_boxes():
@@ -111,5 +111,6 @@ def write(comment, kind, name, words, form):
 
 print("#pragma once\n\n// Made by make_derived_tables.py.\n\n#include <cstdint>\n\n// clang-format off")
 write("MD2's substitution.", "uint8_t", "kiv_md2_substitution", md2_substitution(), "d")
-write("The fraction of pi, for HAVAL.", "uint32_t", "kiv_haval_fraction", haval_fraction(), "#010x")
 write("Tiger's four boxes, one after the other.", "uint64_t", "kiv_tiger_boxes", tiger_boxes(), "#018x")
+write("The fraction of pi. HAVAL takes 8 words to start from and 32 for each pass after the first; Blowfish takes all:\n"
+      "// 18 subkeys, then its four boxes.", "uint32_t", "kiv_pi_fraction", pi_fraction(18 + 4 * 256), "#010x")

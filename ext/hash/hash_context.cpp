@@ -1,0 +1,163 @@
+// The class HashContext and the functions that feed a digest piece by piece.
+#include <utility>
+
+#include "ext/standard/file.h"
+#include "hash_module.h"
+#include "kiv.h"
+#include "kiv_streams.h"
+#include "vorn_exceptions.h"
+#include "vorn_interfaces.h"
+
+vorn_class_entry* kiv_hashcontext_ce;
+
+namespace {
+
+vorn_object_handlers kiv_hashctx_handlers;
+
+vorn_object* kiv_hashctx_create(vorn_class_entry* ce) {
+    auto* hash = static_cast<kiv_hashctx*>(_emalloc(sizeof(kiv_hashctx) + vorn_object_slots_size(ce)));
+    *hash = {};
+    vorn_object_std_init(&hash->std, ce);
+    object_properties_init(&hash->std, ce);
+    hash->std.handlers = &kiv_hashctx_handlers;
+    return &hash->std;
+}
+
+// Finishes even where nobody wants the digest: an algorithm may hold more memory than its context.
+void kiv_hashctx_destroy(vorn_object* object) {
+    auto* hash = vorn_native<kiv_hashctx>(object);
+    if (hash->context) vorn_string_release(kiv_hash_finish_as_string(hash->ops, hash->context, hash->key, true));
+    vorn_object_std_dtor(object);
+}
+
+vorn_object* kiv_hashctx_clone(vval* object) {
+    vorn_object* copied = kiv_hashctx_create(object->obj->ce);
+    vorn_objects_clone_members(copied, object->obj);
+    auto *from = vorn_native<kiv_hashctx>(object->obj), *to = vorn_native<kiv_hashctx>(copied);
+    to->ops = from->ops;
+    to->options = from->options;
+    if (!from->context) return copied;
+    void* context = kiv_hash_open(to->ops);
+    if (to->ops->copy(to->ops, from->context, context) != 0) {
+        _efree(context);
+        return copied;
+    }
+    to->context = context;
+    if (from->key) {
+        auto size = static_cast<size_t>(to->ops->block_size);
+        to->key = static_cast<unsigned char*>(std::memcpy(_emalloc(size), from->key, size));
+    }
+    return copied;
+}
+
+void fn_construct(vorn_execute_data*, vval*) { vorn_throw_error(nullptr, "Illegal call to private/final constructor"); }
+
+bool is_open(const kiv_hashctx* hash, const char* function) {
+    if (hash->context) return true;
+    vorn_error(E_WARNING, "%s(): supplied resource is not a valid Hash Context resource", function);
+    return false;
+}
+
+constexpr auto args_none = args(0);
+constexpr vorn_function_entry methods[] = {
+    function("__construct", fn_construct, args_none, VORN_FN_PRIVATE),
+    function_table_end,
+};
+
+} // namespace
+
+void kiv_hash_register_context_class() {
+    kiv_hashcontext_ce = vorn_register_class("HashContext", methods);
+    kiv_hashcontext_ce->ce_flags |= VORN_CLASS_FINAL;
+    kiv_hashcontext_ce->create_object = kiv_hashctx_create;
+    kiv_hashcontext_ce->serialize = vorn_class_serialize_deny;
+    kiv_hashcontext_ce->unserialize = vorn_class_unserialize_deny;
+    kiv_hashctx_handlers = std_object_handlers;
+    kiv_hashctx_handlers.offset = offsetof(kiv_hashctx, std);
+    // With the storage, not with the destructors: those of other objects may still want the digest.
+    kiv_hashctx_handlers.free_object = kiv_hashctx_destroy;
+    kiv_hashctx_handlers.clone_obj = kiv_hashctx_clone;
+}
+
+// HashContext|false hash_init(string $algo [, int $options [, string $key]])
+void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
+    std::string_view algorithm, key;
+    int64_t options = 0;
+    if (!read_args(frame, algorithm, OPTIONAL, options, key)) return;
+    return_value->set_false();
+    const kiv_hash_ops* ops = kiv_hash_named(algorithm);
+    if (!ops) return;
+    bool is_hmac = options & HASH_HMAC;
+    if (is_hmac && !ops->crypto) {
+        return kiv_error_docref0(nullptr, E_WARNING, "HMAC requested with a non-cryptographic hashing algorithm: %s",
+                                 algorithm.data());
+    }
+    if (is_hmac && key.empty()) return kiv_error_docref0(nullptr, E_WARNING, "HMAC requested without a key");
+    object_init_ex(return_value, kiv_hashcontext_ce);
+    auto* hash = vorn_native<kiv_hashctx>(return_value->obj);
+    hash->ops = ops;
+    hash->options = options;
+    hash->context = kiv_hash_open(ops);
+    if (is_hmac) hash->key = kiv_hash_hmac_start(ops, hash->context, key);
+}
+
+// bool|null hash_update(HashContext $context, string $data)
+void fn_hash_update(vorn_execute_data* frame, vval* return_value) {
+    kiv_hashctx* hash;
+    std::string_view data;
+    if (!read_args(frame, of_class(hash, kiv_hashcontext_ce), data) || !is_open(hash, "hash_update")) return;
+    kiv_hash_feed(hash->ops, hash->context, reinterpret_cast<const unsigned char*>(data.data()), data.size());
+    return_value->set_true();
+}
+
+// int|false|null hash_update_stream(HashContext $context, resource $handle [, int $length]): how many bytes it had
+void fn_hash_update_stream(vorn_execute_data* frame, vval* return_value) {
+    constexpr const char* name = "hash_update_stream";
+    kiv_hashctx* hash;
+    vorn_resource* handle;
+    int64_t length = -1; // any below 0: to the end
+    if (!read_args(frame, of_class(hash, kiv_hashcontext_ce), handle, OPTIONAL, length) || !is_open(hash, name)) return;
+    auto* stream =
+        static_cast<kiv_stream*>(vorn_fetch_resource2(handle, "stream", kiv_file_le_stream(), kiv_file_le_pstream()));
+    if (!stream) return return_value->set_false();
+    size_t total = kiv_hash_feed_stream(hash->ops, &hash->context, stream, static_cast<size_t>(length));
+    if (is_open(hash, name)) return_value->set_long(static_cast<int64_t>(total));
+}
+
+// bool|null hash_update_file(HashContext $context, string $filename [, resource $stream_context])
+void fn_hash_update_file(vorn_execute_data* frame, vval* return_value) {
+    constexpr const char* name = "hash_update_file";
+    kiv_hashctx* hash;
+    vorn_string* path;
+    vorn_resource* given = nullptr;
+    if (!read_args(frame, of_class(hash, kiv_hashcontext_ce), as_path(path), OPTIONAL, given) || !is_open(hash, name))
+        return;
+    kiv_stream* stream =
+        _kiv_stream_open_wrapper_ex(path->bytes, "rb", STREAM_REPORT_ERRORS, nullptr, kiv_context_of(given));
+    if (!stream) return return_value->set_false();
+    kiv_hash_feed_stream(hash->ops, &hash->context, stream, SIZE_MAX);
+    bool complete = _kiv_stream_eof(stream);
+    kiv_stream_close(stream);
+    if (is_open(hash, name)) return_value->set_bool(complete);
+}
+
+// string|null hash_final(HashContext $context [, bool $raw_output])
+void fn_hash_final(vorn_execute_data* frame, vval* return_value) {
+    kiv_hashctx* hash;
+    bool binary = false;
+    if (!read_args(frame, of_class(hash, kiv_hashcontext_ce), OPTIONAL, binary) || !is_open(hash, "hash_final")) return;
+    return_value->set_new_string(kiv_hash_finish_as_string(hash->ops, std::exchange(hash->context, nullptr),
+                                                           std::exchange(hash->key, nullptr), binary));
+}
+
+// HashContext|false hash_copy(HashContext $context)
+void fn_hash_copy(vorn_execute_data* frame, vval* return_value) {
+    vorn_object* object;
+    if (!read_args(frame, of_class(object, kiv_hashcontext_ce))) return;
+    vval from;
+    from.set_object(object);
+    return_value->set_object(object->handlers->clone_obj(&from));
+    if (vorn_native<kiv_hashctx>(return_value->obj)->context) return;
+    vval_release(return_value);
+    return_value->set_false();
+}
