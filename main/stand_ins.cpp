@@ -1,23 +1,15 @@
 #include "stand_ins.h"
 
-#include <grp.h>
-#include <pwd.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <cctype>
-#include <cerrno>
 #include <cstdlib>
 #include <ctime>
 
 #include "kiv_output.h"
-#include "kiv_streams.h"
-#include "standard/basic_globals.h"
 #include "vorn_compile.h"
 #include "vorn_highlight.h"
 #include "vorn_operators.h"
 #include "vorn_smart_str.h"
-#include "vorn_virtual_cwd.h"
 #include "zovu.h"
 
 #define STAND_IN extern "C" __attribute__((weak))
@@ -83,43 +75,4 @@ STAND_IN size_t kiv_url_decode(char* text, size_t length) {
     }
     *to = 0;
     return static_cast<size_t>(to - text);
-}
-
-// ---- files ----
-
-STAND_IN void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {
-    for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path}) {
-        _efree(*path);
-        *path = nullptr;
-    }
-    if (clear_realpath_cache) filename ? realpath_cache_del(filename, length) : realpath_cache_clean();
-}
-
-STAND_IN int kiv_mkdir(const char* path, mode_t mode) {
-    if (kiv_check_open_basedir(path) != 0) return -1;
-    int result = mkdir(path, mode);
-    if (result != 0) kiv_error_docref0(nullptr, E_WARNING, "%s", std::strerror(errno));
-    return result;
-}
-
-STAND_IN int kiv_copy_file(const char* from, const char* to) {
-    kiv_stream* source = _kiv_stream_open_wrapper_ex(from, "rb", STREAM_REPORT_ERRORS, nullptr, nullptr);
-    if (!source) return FAILURE;
-    kiv_stream* target = _kiv_stream_open_wrapper_ex(to, "wb", STREAM_REPORT_ERRORS, nullptr, nullptr);
-    int result = target ? _kiv_stream_copy_to_stream_ex(source, target, STREAM_COPY_ALL, nullptr) : FAILURE;
-    if (target) kiv_stream_close(target);
-    kiv_stream_close(source);
-    return result;
-}
-
-STAND_IN int kiv_get_uid_by_name(const char* name, uid_t* uid) {
-    const passwd* user = getpwnam(name);
-    if (user) *uid = user->pw_uid;
-    return user ? SUCCESS : FAILURE;
-}
-
-STAND_IN int kiv_get_gid_by_name(const char* name, gid_t* gid) {
-    const group* found = getgrnam(name);
-    if (found) *gid = found->gr_gid;
-    return found ? SUCCESS : FAILURE;
 }

@@ -19,12 +19,6 @@ vorn_string* kiv_url_encode(const char* text, size_t length);
 vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);
 size_t kiv_url_decode(char* text, size_t length);
 
-void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length); // null: every file's
-int kiv_mkdir(const char* path, mode_t mode);
-int kiv_copy_file(const char* from, const char* to);
-int kiv_get_uid_by_name(const char* name, uid_t* uid);
-int kiv_get_gid_by_name(const char* name, gid_t* gid);
-
 struct kiv_stream;
 void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape, size_t length, char* buffer,
                  vval* result);

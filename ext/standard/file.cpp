@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "basic_globals.h"
+#include "kiv.h"
 #include "kiv_streams.h"
 #include "standard.h"
 #include "vorn_constants.h"
@@ -160,6 +161,23 @@ kiv_stream_context* kiv_default_context() {
 
 kiv_stream_context* kiv_given_context(vorn_resource* given) {
     return static_cast<kiv_stream_context*>(vorn_fetch_resource(given, "Stream-Context", le_stream_context));
+}
+
+kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name) {
+    return static_cast<kiv_stream*>(
+        vorn_fetch_resource2(given, type_name, kiv_file_le_stream(), kiv_file_le_pstream()));
+}
+
+void kiv_warn(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    kiv_verror(nullptr, "", E_WARNING, format, arguments);
+    va_end(arguments);
+}
+
+bool kiv_succeeded(int system_result) {
+    if (system_result != 0) kiv_warn("%s", std::strerror(errno));
+    return system_result == 0;
 }
 
 int kiv_flock(int fd, int operation) {

@@ -16,25 +16,12 @@
 
 namespace {
 
-VORN_PRINTF(1, 2) void warn(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    kiv_verror(nullptr, "", E_WARNING, format, arguments);
-    va_end(arguments);
-}
-
-// The stream that a script handed over, or null after a warning.
-kiv_stream* stream_of(vorn_resource* handle, const char* type_name = "stream") {
-    return static_cast<kiv_stream*>(
-        vorn_fetch_resource2(handle, type_name, kiv_file_le_stream(), kiv_file_le_pstream()));
-}
-
 // Reads the arguments, of which the first is a stream. Null after a report. The result is false until the function
 // knows better.
 template <class... To> kiv_stream* read_handle(vorn_execute_data* frame, vval* return_value, To&&... more) {
     return_value->set_false();
     vorn_resource* handle;
-    return read_args(frame, handle, more...) ? stream_of(handle) : nullptr;
+    return read_args(frame, handle, more...) ? kiv_given_stream(handle) : nullptr;
 }
 
 kiv_stream* open_path(const vorn_string* path, const char* mode, bool use_include_path, kiv_stream_context* context) {
@@ -83,7 +70,7 @@ void fn_popen(vorn_execute_data* frame, vval* return_value) {
 // Not while an operation of the stream runs script code, and never for what other functions close.
 bool may_close(const kiv_stream* stream) {
     if (!(stream->flags & STREAM_FLAG_NO_FCLOSE)) return true;
-    warn("%d is not a valid stream resource", stream->res->handle);
+    kiv_warn("%d is not a valid stream resource", stream->res->handle);
     return false;
 }
 
@@ -110,7 +97,7 @@ void fn_pclose(vorn_execute_data* frame, vval* return_value) {
 
 bool is_length(int64_t length) {
     if (length > 0) return true;
-    warn("Length parameter must be greater than 0");
+    kiv_warn("Length parameter must be greater than 0");
     return false;
 }
 
@@ -155,7 +142,7 @@ void fn_fscanf(vorn_execute_data* frame, vval* return_value) {
     std::span<vval> variables;
     if (!read_args(frame, handle, format, variables)) return;
     return_value->set_false();
-    kiv_stream* stream = stream_of(handle, "File-Handle");
+    kiv_stream* stream = kiv_given_stream(handle, "File-Handle");
     vorn_string* line = stream ? kiv_stream_read_line(stream, SIZE_MAX) : nullptr;
     if (!line) return;
     kiv_sscanf_internal(line->bytes, format->bytes, static_cast<int>(variables.size()), variables.data(), 0,
@@ -199,7 +186,7 @@ void fn_fwrite(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, handle, text, OPTIONAL, length)) return;
     size_t count = length > 0 ? std::min(static_cast<size_t>(length), text.size()) : 0;
     if (!count) return return_value->set_long(0); // whatever the handle is
-    if (kiv_stream* stream = stream_of(handle))
+    if (kiv_stream* stream = kiv_given_stream(handle))
         return_value->set_long(static_cast<int64_t>(_kiv_stream_write(stream, text.data(), count)));
 }
 
@@ -214,11 +201,11 @@ void fn_ftruncate(vorn_execute_data* frame, vval* return_value) {
     int64_t size;
     return_value->set_false();
     if (!read_args(frame, handle, size)) return;
-    if (size < 0) return warn("Negative size is not supported");
-    kiv_stream* stream = stream_of(handle);
+    if (size < 0) return kiv_warn("Negative size is not supported");
+    kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
     if (_kiv_stream_set_option(stream, STREAM_OPTION_TRUNCATE, 0, nullptr) != STREAM_OPTION_OK)
-        return warn("Can't truncate this stream!");
+        return kiv_warn("Can't truncate this stream!");
     return_value->set_bool(_kiv_stream_truncate_set_size(stream, static_cast<size_t>(size)) == STREAM_OPTION_OK);
 }
 
@@ -259,10 +246,10 @@ void fn_flock(vorn_execute_data* frame, vval* return_value) {
     vval* would_block = nullptr;
     if (!read_args(frame, handle, operation, OPTIONAL, by_ref(would_block))) return;
     return_value->set_false();
-    kiv_stream* stream = stream_of(handle);
+    kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
     int lock = system_locks[operation & 3];
-    if (!lock) return warn("Illegal operation argument");
+    if (!lock) return kiv_warn("Illegal operation argument");
     auto report = [=](int64_t blocked) {
         if (!would_block) return;
         vval answer = made(&vval::set_long, blocked);
@@ -299,16 +286,16 @@ void fn_file_get_contents(vorn_execute_data* frame, vval* return_value) {
     int64_t offset = 0, max_length = 0;
     if (!read_args(frame, as_path(filename), OPTIONAL, use_include_path, or_null(context), offset, max_length)) return;
     return_value->set_false();
-    if (max_length < 0) return warn("length must be greater than or equal to zero");
+    if (max_length < 0) return kiv_warn("length must be greater than or equal to zero");
     kiv_stream* stream = open_path(filename, "rb", use_include_path, kiv_context_of(context));
     if (!stream) return;
     if (offset && _kiv_stream_seek(stream, offset, offset > 0 ? SEEK_SET : SEEK_END) < 0) {
-        warn("Failed to seek to position %ld in the stream", offset);
+        kiv_warn("Failed to seek to position %ld in the stream", offset);
         kiv_stream_close(stream);
         return;
     }
     if (max_length > INT32_MAX) {
-        warn("maxlen truncated from %ld to %d bytes", max_length, INT32_MAX);
+        kiv_warn("maxlen truncated from %ld to %d bytes", max_length, INT32_MAX);
         max_length = INT32_MAX;
     }
     bool limited = frame->num_args() > 4;
@@ -320,7 +307,7 @@ void fn_file_get_contents(vorn_execute_data* frame, vval* return_value) {
 int64_t put_text(kiv_stream* stream, std::string_view text) {
     size_t written = text.empty() ? 0 : _kiv_stream_write(stream, text.data(), text.size());
     if (written == text.size()) return static_cast<int64_t>(written);
-    warn("Only %zu of %zu bytes written, possibly out of free disk space", written, text.size());
+    kiv_warn("Only %zu of %zu bytes written, possibly out of free disk space", written, text.size());
     return -1;
 }
 
@@ -333,7 +320,7 @@ int64_t put_array(kiv_stream* stream, const vorn_array* array, const char* filen
         vorn_string_release(text);
         if (executor_globals.exception) return -1;
         if (!complete) {
-            warn("Failed to write %zu bytes to %s", length, filename);
+            kiv_warn("Failed to write %zu bytes to %s", length, filename);
             return -1;
         }
         total += static_cast<int64_t>(length);
@@ -345,7 +332,7 @@ int64_t put_stream(kiv_stream* stream, kiv_stream* source) {
     size_t copied;
     if (_kiv_stream_copy_to_stream_ex(source, stream, STREAM_COPY_ALL, &copied) != SUCCESS) return -1;
     if (copied <= INT64_MAX) return static_cast<int64_t>(copied);
-    warn("content truncated from %zu to %ld bytes", copied, INT64_MAX);
+    kiv_warn("content truncated from %zu to %ld bytes", copied, INT64_MAX);
     return INT64_MAX;
 }
 
@@ -353,8 +340,7 @@ int64_t put_value(kiv_stream* stream, vval* data, const char* filename) {
     if (data->is_array()) return put_array(stream, data->arr, filename);
     vval text;
     if (!data->is_object()) vval_copy(&text, data);
-    else if (!data->obj->handlers->cast_object ||
-             data->obj->handlers->cast_object(data, &text, VVAL_STRING) != SUCCESS)
+    else if (!data->obj->handlers->cast_object || data->obj->handlers->cast_object(data, &text, VVAL_STRING) != SUCCESS)
         return -1;
     convert_to_string(&text);
     int64_t written = put_text(stream, vorn_view(text.str));
@@ -367,7 +353,7 @@ bool lock_and_truncate(kiv_stream* stream, bool truncate) {
     void* question = reinterpret_cast<void*>(1);
     if (_kiv_stream_set_option(stream, STREAM_OPTION_LOCKING, 0, question) != STREAM_OPTION_OK ||
         _kiv_stream_set_option(stream, STREAM_OPTION_LOCKING, LOCK_EX, nullptr) != STREAM_OPTION_OK) {
-        warn("Exclusive locks are not supported for this stream");
+        kiv_warn("Exclusive locks are not supported for this stream");
         return false;
     }
     if (truncate) _kiv_stream_truncate_set_size(stream, 0);
@@ -383,14 +369,14 @@ void fn_file_put_contents(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, as_path(filename), data, OPTIONAL, flags, or_null(context_resource))) return;
     return_value->set_false();
     data = vval_deref(data);
-    kiv_stream* source = data->is_resource() ? stream_of(data->res) : nullptr;
+    kiv_stream* source = data->is_resource() ? kiv_given_stream(data->res) : nullptr;
     if (data->is_resource() && !source) return;
 
     kiv_stream_context* context =
         context_resource || !(flags & FILE_NO_DEFAULT_CONTEXT) ? kiv_context_of(context_resource) : nullptr;
     bool append = flags & FILE_APPEND, lock = flags & LOCK_EX;
     if (lock && !append && std::strstr(filename->bytes, "://") && strncasecmp(filename->bytes, "file://", 7) != 0)
-        return warn("Exclusive locks may only be set for regular files");
+        return kiv_warn("Exclusive locks may only be set for regular files");
     kiv_stream* stream = open_path(filename,
                                    append ? "ab"
                                    : lock ? "cb"
@@ -413,7 +399,7 @@ void fn_file(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     constexpr int known_flags =
         FILE_USE_INCLUDE_PATH | FILE_IGNORE_NEW_LINES | FILE_SKIP_EMPTY_LINES | FILE_NO_DEFAULT_CONTEXT;
-    if (flags < 0 || flags > known_flags) return warn("'%ld' flag is not supported", flags);
+    if (flags < 0 || flags > known_flags) return kiv_warn("'%ld' flag is not supported", flags);
 
     kiv_stream_context* context =
         context_resource || !(flags & FILE_NO_DEFAULT_CONTEXT) ? kiv_context_of(context_resource) : nullptr;

@@ -11,6 +11,7 @@
 #include <sys/syslog.h>
 #include <unistd.h>
 
+#include "filesystem.h"
 #include "kiv.h"
 #include "kiv_streams.h"
 #include "standard.h"
@@ -21,7 +22,6 @@
 // Not linked yet.
 extern "C" int kiv_mail(const char* to, const char* subject, const char* message, const char* headers,
                         const char* extra_cmd) __attribute__((weak));
-extern "C" int kiv_copy_file_ex(const char* from, const char* to, int source_options) __attribute__((weak));
 
 namespace {
 
@@ -209,8 +209,7 @@ void fn_move_uploaded_file(vorn_execute_data* frame, vval* return_value) {
         mode_t mask = umask(077);
         umask(mask);
         if (chmod(new_path->bytes, 0666 & ~mask) != 0) warn(std::strerror(errno));
-    } else if (kiv_copy_file_ex &&
-               kiv_copy_file_ex(path->bytes, new_path->bytes, STREAM_SKIP_OPEN_BASEDIR) == SUCCESS) {
+    } else if (kiv_copy_file_ex(path->bytes, new_path->bytes, STREAM_SKIP_OPEN_BASEDIR) == SUCCESS) {
         unlink(path->bytes);
     } else {
         return kiv_error_docref0(nullptr, E_WARNING, "Unable to move '%s' to '%s'", path->bytes, new_path->bytes);

@@ -8,7 +8,8 @@
 #include <cstring>
 #include <utility>
 
-#include "stand_ins.h"
+#include "standard/filestat.h"
+#include "standard/filesystem.h"
 #include "stream_calls.h"
 #include "vorn_platform.h"
 
@@ -167,14 +168,9 @@ int warn_about(const char* path, const char* format, const char* what) {
 }
 
 int touch(const char* path, const utimbuf* times) {
-    if (access(path, F_OK) != 0) {
-        FILE* file = std::fopen(path, "w");
-        if (!file) {
-            kiv_error_docref1(nullptr, path, E_WARNING, "Unable to create file %s because %s", path,
-                              std::strerror(errno));
-            return 0;
-        }
-        std::fclose(file);
+    if (!kiv_create_missing_file(path)) {
+        kiv_error_docref1(nullptr, path, E_WARNING, "Unable to create file %s because %s", path, std::strerror(errno));
+        return 0;
     }
     return utime(path, times) == 0 ? 1 : -1;
 }
