@@ -136,8 +136,9 @@ int kiv_fopen_primary_script(vorn_file_handle* file) {
     char*& translated = zovu_globals.request_info.path_translated;
     char* path = choose_primary_script();
     vorn_string* found = path ? vorn_resolve_path(path, std::strlen(path)) : nullptr;
-    vorn_string_release_maybe(found);
     bool opened = found && open_quietly(path, file);
+    if (opened && *path != '/' && stat(found->bytes, &zovu_globals.global_stat) != 0) zovu_globals.global_stat = {};
+    vorn_string_release_maybe(found);
     if (path != translated) _efree(std::exchange(translated, path));
     if (opened) return SUCCESS;
     _efree(translated);

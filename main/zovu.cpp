@@ -215,7 +215,10 @@ char* zovu_getenv(const char* name, size_t length) {
 struct stat* zovu_get_stat() {
     if (zovu_module_record.get_stat) return zovu_module_record.get_stat();
     const char* script = zovu_globals.request_info.path_translated;
-    return script && stat(script, &zovu_globals.global_stat) == 0 ? &zovu_globals.global_stat : nullptr;
+    struct stat* st = &zovu_globals.global_stat;
+    // A relative name leads elsewhere by now: its status was read when the script was opened.
+    bool is_known = script && (*script == '/' ? stat(script, st) == 0 : st->st_ino != 0);
+    return is_known ? st : nullptr;
 }
 
 double zovu_get_request_time() {

@@ -23,7 +23,9 @@ kiv_stream* _kiv_stream_opendir(const char* path, int options, kiv_stream_contex
         stream->wrapper = wrapper;
         stream->flags |= STREAM_FLAG_NO_BUFFER | STREAM_FLAG_IS_DIR;
     } else if (options & STREAM_REPORT_ERRORS) {
+        int error = errno; // callers report it, too
         kiv_stream_report_wrapper_errors(wrapper, path, "failed to open dir");
+        errno = error;
     }
     kiv_stream_forget_wrapper_errors(wrapper);
     return stream;
