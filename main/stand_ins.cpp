@@ -1,16 +1,10 @@
 #include "stand_ins.h"
 
-
 #include <cctype>
 #include <cstdlib>
 #include <ctime>
 
-#include "kiv_output.h"
-#include "vorn_compile.h"
-#include "vorn_highlight.h"
-#include "vorn_operators.h"
 #include "vorn_smart_str.h"
-#include "zovu.h"
 
 #define STAND_IN extern "C" __attribute__((weak))
 

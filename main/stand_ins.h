@@ -2,8 +2,6 @@
 // themselves; then their header replaces the line here.
 #pragma once
 
-#include <sys/types.h>
-
 #include "ext/standard/callbacks.h"
 #include "ext/standard/config.h"
 #include "ext/standard/dl.h"
