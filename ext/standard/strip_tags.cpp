@@ -180,7 +180,7 @@ struct tag_stripper {
 
 // "</B>" and "<b class=x>" are both looked for as "<b>".
 bool kiv_tag_allowed(const char* tag, size_t length, const char* allowed) {
-    if (!length) return false;
+    if (!length || *tag != '<') return false; // it began in an earlier piece of the text
     text_builder name;
     bool started = false;
     for (size_t i = 0; i < length && tag[i] != '>'; ++i) {
