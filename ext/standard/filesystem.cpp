@@ -322,13 +322,14 @@ constexpr auto args_link = args(2, arg("target"), arg("link"));
 extern "C" {
 
 int kiv_copy_file_ctx(const char* from, const char* to, int source_options, kiv_stream_context* context) {
-    // As they are now: opening the target would empty the source if both were the same file.
+    // As they are now: opening the target would empty the source if both were the same file. What can't be reached is
+    // reported when it is opened.
+    constexpr int flags = STREAM_URL_STAT_QUIET | STREAM_URL_STAT_NO_CACHE;
     kiv_stream_statbuf source, target;
-    int found = _kiv_stream_stat_path(from, STREAM_URL_STAT_NO_CACHE, &source, context);
+    int found = _kiv_stream_stat_path(from, flags, &source, context);
     if (found == 0 && S_ISDIR(source.st_mode))
         return kiv_warn("The first argument to copy() function cannot be a directory"), FAILURE;
-    if (found == 0)
-        found = _kiv_stream_stat_path(to, STREAM_URL_STAT_QUIET | STREAM_URL_STAT_NO_CACHE, &target, context);
+    if (found == 0) found = _kiv_stream_stat_path(to, flags, &target, context);
     if (found == 0 && S_ISDIR(target.st_mode))
         return kiv_warn("The second argument to copy() function cannot be a directory"), FAILURE;
     if (found == 0 ? is_same_file(from, source, to, target) : found != -1) return FAILURE;
