@@ -386,8 +386,26 @@ vorn_array* vorn_convert_arg_elements(vval* arg, uint32_t number, bool writable)
     return elements;
 }
 
+// [&$object, 'method']: what is called may empty the variable. The argument gets an array that holds the object itself.
+static vval* hold_callable(vval* arg) {
+    vval* value = vval_deref(arg);
+    if (!value->is_array()) return value;
+    vval* target = vorn_hash_index_find(value->arr, 0);
+    if (!target || !target->is_reference()) return value;
+    vval held;
+    held.set_new_array(vorn_new_array(2));
+    for (vorn_hash_bucket& b : vorn_each(value->arr)) {
+        vval element;
+        vval_copy_deref(&element, &b.val);
+        if (b.key) vorn_hash_add_new(held.arr, b.key, &element);
+        else vorn_hash_index_add_new(held.arr, b.h, &element);
+    }
+    vval_replace(arg, &held);
+    return arg;
+}
+
 bool vorn_convert_arg_callable(vval* arg, uint32_t number, vorn_callable* to) {
-    arg = vval_deref(arg);
+    arg = hold_callable(arg);
     char* error = nullptr;
     bool resolved = vorn_fcall_info_init(arg, 0, &to->info, &to->cache, nullptr, &error) == SUCCESS;
     if (error) report_callback(false, static_cast<int>(number), error); // also about one that is only deprecated
@@ -518,6 +536,7 @@ misfit parse_one(vval* passed, const char** spec, destinations* to) {
         }
         char* error = nullptr;
         misfit result{};
+        value = hold_callable(passed);
         result.accepted = vorn_fcall_info_init(value, 0, call, cache, nullptr, &error) == SUCCESS;
         if (error) {
             vorn_spprintf(&result.error, 0, "to be a valid callback, %s", error);
