@@ -377,7 +377,7 @@ void kiv_log_err_with_severity(const char* message, int priority) {
     core_globals.in_error_log = true;
     auto write_to_file = [message](const char* path) {
         constexpr std::string_view format = "d-M-Y H:i:s e";
-        vorn_string* date = kiv_format_date(format.data(), format.size(), std::time(nullptr), 1);
+        vorn_string* date = kiv_format_date(format.data(), format.size(), kiv_time(), 1);
         char* line;
         size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", date->bytes, message);
         int fd = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);

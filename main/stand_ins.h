@@ -2,6 +2,7 @@
 // themselves; then their header replaces the line here.
 #pragma once
 
+#include "ext/date/kiv_date.h"
 #include "ext/standard/callbacks.h"
 #include "ext/standard/config.h"
 #include "ext/standard/dl.h"
@@ -12,7 +13,6 @@
 #include "vorn_string.h"
 
 extern "C" {
-vorn_string* kiv_format_date(const char* format, size_t length, int64_t timestamp, int local);
 vorn_string* kiv_url_encode(const char* text, size_t length);
 vorn_string* kiv_base64_decode_ex(const char* bytes, size_t length, bool strict);
 size_t kiv_url_decode(char* text, size_t length);

@@ -1,7 +1,5 @@
 #include "head.h"
 
-#include <ctime>
-
 #include "kiv_output.h"
 #include "main/stand_ins.h"
 #include "standard.h"
@@ -214,7 +212,7 @@ int kiv_setcookie(vorn_string* name, vorn_string* value, int64_t expires, vorn_s
                 return FAILURE;
             }
             smart_str_append(&line, "; Max-Age=");
-            smart_str_append_long(&line, std::max<int64_t>(expires - std::time(nullptr), 0));
+            smart_str_append_long(&line, std::max<int64_t>(expires - kiv_time(), 0));
         }
     }
     append_attribute(&line, "; path=", path);

@@ -1,0 +1,162 @@
+// The module's record: directives, constants, and what a request starts and ends with.
+#include "date_module.h"
+#include "ext/standard/info.h"
+#include "kiv.h"
+#include "vorn_constants.h"
+
+kiv_date_globals date_globals;
+
+namespace {
+
+// ---- directives and constants ----
+
+// A zone that isn't valid is kept: every use of it warns.
+VORN_INI_HANDLER(OnUpdateDateTimezone) {
+    if (OnUpdateString(entry, value, mh_offset, mh_base, mh_extra, stage) != SUCCESS) return FAILURE;
+    date_globals.directive_zone_valid = 0;
+    const char* zone = date_globals.directive_zone;
+    if (stage != VORN_INI_STAGE_RUNTIME || !zone || !*zone) return SUCCESS;
+    date_globals.directive_zone_valid = datelib_identifier_is_valid(zone, date_zone_database());
+    if (!date_globals.directive_zone_valid) date_warn_of_directive_zone(zone);
+    return SUCCESS;
+}
+
+void register_directives(int module_number) {
+    static const vorn_ini_entry_def directives[] = {
+        ini_field("date.timezone", "", INI_ALL, OnUpdateDateTimezone, &date_globals, &kiv_date_globals::directive_zone),
+        ini_entry("date.default_latitude", "31.7667", INI_ALL),
+        ini_entry("date.default_longitude", "35.2333", INI_ALL),
+        ini_entry("date.sunset_zenith", "90.583333", INI_ALL),
+        ini_entry("date.sunrise_zenith", "90.583333", INI_ALL),
+        ini_table_end,
+    };
+    vorn_register_ini_entries(directives, module_number);
+}
+
+void register_constants(int module_number) {
+    static constexpr std::pair<std::string_view, const char*> formats[] = {
+        {"DATE_ATOM", "Y-m-d\\TH:i:sP"},
+        {"DATE_COOKIE", "l, d-M-Y H:i:s T"},
+        {"DATE_ISO8601", "Y-m-d\\TH:i:sO"},
+        {"DATE_RFC822", "D, d M y H:i:s O"},
+        {"DATE_RFC850", "l, d-M-y H:i:s T"},
+        {"DATE_RFC1036", "D, d M y H:i:s O"},
+        {"DATE_RFC1123", "D, d M Y H:i:s O"},
+        {"DATE_RFC7231", "D, d M Y H:i:s \\G\\M\\T"},
+        {"DATE_RFC2822", "D, d M Y H:i:s O"},
+        {"DATE_RFC3339", "Y-m-d\\TH:i:sP"},
+        {"DATE_RFC3339_EXTENDED", "Y-m-d\\TH:i:s.vP"},
+        {"DATE_RSS", "D, d M Y H:i:s O"},
+        {"DATE_W3C", "Y-m-d\\TH:i:sP"},
+    };
+    static constexpr vorn_long_constant sun_results[] = {
+        {"SUNFUNCS_RET_TIMESTAMP", SUNFUNCS_RET_TIMESTAMP},
+        {"SUNFUNCS_RET_STRING", SUNFUNCS_RET_STRING},
+        {"SUNFUNCS_RET_DOUBLE", SUNFUNCS_RET_DOUBLE},
+    };
+    for (auto [name, format] : formats)
+        vorn_register_string_constant(name.data(), name.size(), format,
+                                      VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
+    vorn_register_long_constants(sun_results, module_number);
+}
+
+// ---- start and end ----
+
+void date_globals_ctor(void* globals) { *static_cast<kiv_date_globals*>(globals) = {}; }
+
+int date_module_startup(int, int module_number) {
+    register_directives(module_number);
+    register_constants(module_number);
+    return SUCCESS;
+}
+
+int date_module_shutdown(int, int module_number) {
+    vorn_unregister_ini_entries(module_number);
+    date_globals.directive_zone = nullptr;
+    return SUCCESS;
+}
+
+int date_request_startup(int, int) {
+    date_globals.request_zone = nullptr;
+    date_globals.last_errors = nullptr;
+    date_open_zone_cache();
+    return SUCCESS;
+}
+
+int date_request_shutdown(int, int) {
+    _efree(std::exchange(date_globals.request_zone, nullptr));
+    date_close_zone_cache();
+    if (datelib_messages* errors = std::exchange(date_globals.last_errors, nullptr)) datelib_messages_free(errors);
+    return SUCCESS;
+}
+
+void date_module_info(vorn_module_entry* module) {
+    const datelib_zone_database* database = date_zone_database();
+    auto row = [](const char* name, const char* value) { kiv_info_print_table_row(2, name, value); };
+    kiv_info_print_table_start();
+    row("date/time support", "enabled");
+    row("datelib version", DATELIB_VERSION);
+    row("Timezone Database Version", database->version);
+    row("Timezone Database", date_zone_database_is_external() ? "external" : "internal");
+    row("Default timezone", date_default_zone_name(database));
+    kiv_info_print_table_end();
+    display_ini_entries(module);
+}
+
+// ---- functions ----
+
+constexpr auto args_none = args(0);
+constexpr auto args_format = args(1, arg("format"), arg("timestamp"));
+constexpr auto args_mktime = args(0, arg("hour"), arg("min"), arg("sec"), arg("mon"), arg("day"), arg("year"));
+constexpr auto args_checkdate = args(3, arg("month"), arg("day"), arg("year"));
+constexpr auto args_strtotime = args(1, arg("time"), arg("now"));
+constexpr auto args_localtime = args(0, arg("timestamp"), arg("associative_array"));
+constexpr auto args_getdate = args(0, arg("timestamp"));
+constexpr auto args_date_parse = args(1, arg("date"));
+constexpr auto args_date_parse_from_format = args(2, arg("format"), arg("date"));
+constexpr auto args_timezone_set = args(1, arg("timezone_identifier"));
+constexpr auto args_sun =
+    args(1, arg("time"), arg("format"), arg("latitude"), arg("longitude"), arg("zenith"), arg("gmt_offset"));
+constexpr auto args_sun_info = args(3, arg("time"), arg("latitude"), arg("longitude"));
+
+constexpr vorn_function_entry functions[] = {
+    function("strtotime", fn_strtotime, args_strtotime),
+    function("date", fn_date, args_format),
+    function("idate", fn_idate, args_format),
+    function("gmdate", fn_gmdate, args_format),
+    function("mktime", fn_mktime, args_mktime),
+    function("gmmktime", fn_gmmktime, args_mktime),
+    function("checkdate", fn_checkdate, args_checkdate),
+    function("strftime", fn_strftime, args_format),
+    function("gmstrftime", fn_gmstrftime, args_format),
+    function("time", fn_time, args_none),
+    function("localtime", fn_localtime, args_localtime),
+    function("getdate", fn_getdate, args_getdate),
+    function("date_parse", fn_date_parse, args_date_parse),
+    function("date_parse_from_format", fn_date_parse_from_format, args_date_parse_from_format),
+    function("date_default_timezone_set", fn_date_default_timezone_set, args_timezone_set),
+    function("date_default_timezone_get", fn_date_default_timezone_get, args_none),
+    function("date_sunrise", fn_date_sunrise, args_sun),
+    function("date_sunset", fn_date_sunset, args_sun),
+    function("date_sun_info", fn_date_sun_info, args_sun_info),
+    function_table_end,
+};
+
+} // namespace
+
+vorn_module_entry date_module = {
+    .size = sizeof(vorn_module_entry),
+    .api_number = VORN_MODULE_API_NO,
+    .name = "date",
+    .functions = functions,
+    .module_startup = date_module_startup,
+    .module_shutdown = date_module_shutdown,
+    .request_startup = date_request_startup,
+    .request_shutdown = date_request_shutdown,
+    .info = date_module_info,
+    .version = KIV_VERSION,
+    .globals_size = sizeof date_globals,
+    .globals = &date_globals,
+    .globals_constructor = date_globals_ctor,
+    .build_id = VORN_BUILD_ID,
+};
