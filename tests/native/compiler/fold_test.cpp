@@ -98,7 +98,7 @@ TEST(Fold, LeavesTheRestToRunTime) {
                                    "[1, $a]",        "$a",
                                    "UNKNOWN",        "self::class",
                                    "1 + $a",         "$a ?? 1",
-                                   "[PHP_INT => 1]", "[9223372036854775807 => 1, 2]"})
+                                   "[UNKNOWN => 1]", "[9223372036854775807 => 1, 2]"})
         EXPECT_EQ(folded(expression), "not folded") << expression;
 }
 
