@@ -565,30 +565,34 @@ void* vorn_mm_move_block(vorn_mm_heap* heap, void* block, size_t size, size_t co
     return moved;
 }
 
-bool shrink_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
+// Both answer where the block is then.
+void* shrink_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     char* address = static_cast<char*>(node->address);
     if (heap->source) {
         auto shrink = heap->source->ops.shrink;
-        if (!shrink || !shrink(heap->source, address, node->size, size)) return false;
+        if (!shrink || !shrink(heap->source, address, node->size, size)) return nullptr;
     } else {
         unmap(address + size, node->size - size);
     }
-    return true;
+    return address;
 }
 
-bool grow_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
+// In its place or at another: the pages move, their bytes need no copying. Null when that can't be done.
+void* grow_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     size_t more = size - node->size;
     if (!has_room(heap, more) && !make_room(heap, more) && !heap->overflow) limit_reached(heap, size);
     if (heap->source) {
         auto grow = heap->source->ops.grow;
-        return grow && grow(heap->source, node->address, node->size, size);
+        return grow && grow(heap->source, node->address, node->size, size) ? node->address : nullptr;
     }
-    char* end = static_cast<char*>(node->address) + node->size;
-    void* got = mmap(end, more, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (got == end) return true;
-    if (got == MAP_FAILED) report_system("\nmmap() failed: [%d] %s\n");
-    else unmap(got, more);
-    return false;
+    void* grown = mremap(node->address, node->size, size, 0);
+    if (grown != MAP_FAILED) return grown;
+    void* place = vorn_mm_map_aligned(size);
+    if (!place) return nullptr;
+    grown = mremap(node->address, node->size, size, MREMAP_MAYMOVE | MREMAP_FIXED, place);
+    if (grown != MAP_FAILED) return grown;
+    unmap(place, size);
+    return nullptr;
 }
 
 VORN_NOINLINE void* vorn_mm_resize_huge_block(vorn_mm_heap* heap, void* block, size_t size, size_t copy) {
@@ -596,14 +600,16 @@ VORN_NOINLINE void* vorn_mm_resize_huge_block(vorn_mm_heap* heap, void* block, s
     size_t old = node->size, mapped = (size + system_page_size - 1) & ~(system_page_size - 1);
     if (size > VORN_MM_MAX_LARGE && mapped >= size) {
         if (mapped == old) return block;
-        if (mapped < old ? shrink_huge(heap, node, mapped) : grow_huge(heap, node, mapped)) {
-            tell_sanitizer(block, old, mapped);
+        if (void* now = mapped < old ? shrink_huge(heap, node, mapped) : grow_huge(heap, node, mapped)) {
+            tell_sanitizer(block, old, 0);
+            tell_sanitizer(now, 0, mapped);
+            node->address = now;
             node->size = mapped;
             heap->system_bytes -= old;
             heap->size -= old;
             count_system(heap, mapped);
             count_in(heap, mapped);
-            return block;
+            return now;
         }
     }
     size_t keep = old < size ? old : size;

@@ -31,8 +31,9 @@ enum : int64_t {
 };
 
 enum : uint32_t {
-    PREG_JIT = 8,  // there is machine code
-    PREG_UTF = 16, // it reads subjects as UTF-8, by its modifiers or by itself
+    PREG_JIT = 8,         // there is machine code
+    PREG_UTF = 16,        // it reads subjects as UTF-8, by its modifiers or by itself
+    PREG_BY_ATTEMPT = 32, // what it finds may depend on where the search began
 };
 
 struct pcre_cache_entry {

@@ -6,8 +6,8 @@
 
 namespace {
 
-// Behind an empty match another one is tried for at the same place: one that isn't empty.
-constexpr uint32_t NOT_EMPTY_HERE = PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART | PCRE2_ANCHORED;
+// Behind an empty match the next one may begin at the same place, but isn't empty then.
+constexpr uint32_t NOT_EMPTY_HERE = PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART;
 
 size_t next_character(std::string_view text, size_t at, bool is_utf8) {
     do ++at;
@@ -31,14 +31,14 @@ void pcre_matches::close() {
     kiv_pcre_pce_decref(entry);
 }
 
-int pcre_matches::attempt() const {
+VORN_INLINE int pcre_matches::attempt() const {
     auto* text = reinterpret_cast<PCRE2_SPTR>(subject.data());
-    pcre2_match_context* context = kiv_pcre_mctx();
-    if (!pcre_globals.jit)
-        return pcre2_match(entry->re, text, subject.size(), at, options | PCRE2_NO_JIT, data, context);
-    if (entry->preg_options & PREG_JIT && options == PCRE2_NO_UTF_CHECK)
-        return pcre2_jit_match(entry->re, text, subject.size(), at, options, data, context);
-    return pcre2_match(entry->re, text, subject.size(), at, options, data, context);
+    bool fast = entry->preg_options & PREG_JIT && pcre_globals.jit;
+    // The machine code neither checks the subject nor takes an anchor.
+    if (VORN_LIKELY(fast && (options & (PCRE2_NO_UTF_CHECK | PCRE2_ANCHORED)) == PCRE2_NO_UTF_CHECK))
+        return pcre2_jit_match(entry->re, text, subject.size(), at, options, data, kiv_pcre_mctx());
+    return pcre2_match(entry->re, text, subject.size(), at, options | (pcre_globals.jit ? 0 : PCRE2_NO_JIT), data,
+                       kiv_pcre_mctx());
 }
 
 bool pcre_matches::fail(int result) {
@@ -49,7 +49,7 @@ bool pcre_matches::fail(int result) {
 
 bool pcre_matches::next() {
     int result = attempt();
-    if (result == PCRE2_ERROR_NOMATCH && options == NOT_EMPTY_HERE && at < subject.size()) {
+    if (result == PCRE2_ERROR_NOMATCH && options & PCRE2_ANCHORED && at < subject.size()) {
         at = next_character(subject, at, entry->preg_options & PREG_UTF);
         options = PCRE2_NO_UTF_CHECK;
         result = attempt();
@@ -62,7 +62,8 @@ bool pcre_matches::next() {
     // With \K a match can end before it starts, or start in the one before it: the walk would never end.
     if (end() < start() || start() < matched) return fail(PCRE2_ERROR_INTERNAL);
     at = matched = end();
-    options = start() == end() ? NOT_EMPTY_HERE : PCRE2_NO_UTF_CHECK;
+    if (start() != end()) options = PCRE2_NO_UTF_CHECK;
+    else options = entry->preg_options & PREG_BY_ATTEMPT ? NOT_EMPTY_HERE | PCRE2_ANCHORED : NOT_EMPTY_HERE;
     return true;
 }
 
