@@ -7,7 +7,8 @@
 
 #include "kiv_getopt.h"
 #include "kiv_output.h"
-#include "stand_ins.h"
+#include "standard/info.h"
+#include "standard/url.h"
 #include "vorn_compile.h"
 #include "vorn_extensions.h"
 #include "vorn_sort.h"

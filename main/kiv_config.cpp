@@ -10,7 +10,9 @@
 #include <vector>
 
 #include "kiv_output.h"
-#include "stand_ins.h"
+#include "standard/dl.h"
+#include "standard/html.h"
+#include "standard/info.h"
 #include "vorn_extensions.h"
 #include "vorn_globals.h"
 #include "zovu.h"

@@ -8,8 +8,10 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "date/kiv_date.h"
 #include "kiv_output.h"
-#include "stand_ins.h"
+#include "standard/html.h"
+#include "standard/kiv_syslog.h"
 #include "vorn_compile.h"
 #include "vorn_exceptions.h"
 #include "vorn_format.h"

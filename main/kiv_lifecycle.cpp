@@ -10,7 +10,7 @@
 #include "kiv_output.h"
 #include "kiv_streams.h"
 #include "kiv_upload.h"
-#include "stand_ins.h"
+#include "standard/info.h"
 #include "vorn_compile.h"
 #include "vorn_constants.h"
 #include "vorn_extensions.h"

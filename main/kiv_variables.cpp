@@ -1,6 +1,6 @@
 // Request variables: query strings, cookies and forms become arrays.
 #include "kiv_streams.h"
-#include "stand_ins.h"
+#include "standard/url.h"
 #include "vorn_api.h"
 #include "vorn_globals.h"
 #include "zovu.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "kiv.h"
-#include "main/stand_ins.h"
 #include "preg.h"
+#include "standard/info.h"
 #include "vorn_constants.h"
 
 kiv_pcre_globals pcre_globals;

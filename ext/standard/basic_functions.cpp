@@ -9,9 +9,9 @@
 #include <sys/stat.h>
 
 #include "basic_globals.h"
+#include "info.h"
 #include "kiv.h"
 #include "kiv_streams.h"
-#include "main/stand_ins.h"
 #include "standard.h"
 #include "vorn_constants.h"
 

@@ -7,7 +7,6 @@
 #include "basic_globals.h"
 #include "kiv.h"
 #include "kiv_getopt.h"
-#include "main/stand_ins.h"
 #include "standard.h"
 #include "vorn_compile.h"
 #include "vorn_globals.h"

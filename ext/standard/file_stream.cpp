@@ -7,9 +7,10 @@
 
 #include "basic_globals.h"
 #include "file.h"
+#include "html.h"
 #include "kiv.h"
 #include "kiv_streams.h"
-#include "main/stand_ins.h"
+#include "scanf.h"
 #include "standard.h"
 #include "string_path.h"
 #include "vorn_globals.h"

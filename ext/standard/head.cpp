@@ -1,8 +1,9 @@
 #include "head.h"
 
+#include "date/kiv_date.h"
 #include "kiv_output.h"
-#include "main/stand_ins.h"
 #include "standard.h"
+#include "url.h"
 #include "vorn_globals.h"
 #include "zovu.h"
 

@@ -4,8 +4,8 @@
 #include <charconv>
 
 #include "basic_globals.h"
+#include "csv.h"
 #include "kiv.h"
-#include "main/stand_ins.h"
 #include "random.h"
 #include "scanf.h"
 #include "standard.h"

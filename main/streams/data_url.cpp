@@ -2,7 +2,8 @@
 #include <cstring>
 
 #include "memory.h"
-#include "stand_ins.h"
+#include "standard/codecs.h"
+#include "standard/url.h"
 #include "stream_calls.h"
 
 namespace {

@@ -168,6 +168,7 @@ enum kiv_stream_open_option : int {
     STREAM_LOCATE_ONLY = 0x40,
     STREAM_FOR_INCLUDE = 0x80,
     STREAM_URLS_ONLY = 0x100,
+    STREAM_ONLY_GET_HEADERS = 0x200, // of the response to a request
     STREAM_SKIP_OPEN_BASEDIR = 0x400,
     STREAM_FOR_PERSISTENT = 0x800,
     STREAM_GLOB_DIR_OPEN = 0x1000,

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "kiv_output.h"
-#include "stand_ins.h"
+#include "standard/url.h"
 #include "stream_calls.h"
 #include "vorn_globals.h"
 #include "zovu.h"
