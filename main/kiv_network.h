@@ -1,0 +1,74 @@
+// Sockets and their addresses, for everything that connects or listens.
+#pragma once
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+
+#include "vorn_types.h"
+
+struct kiv_stream;
+struct kiv_stream_ops;
+
+enum kiv_socket_option : int64_t {
+    STREAM_SOCKOP_NONE = 1,
+    STREAM_SOCKOP_SO_REUSEPORT = 2,
+    STREAM_SOCKOP_SO_BROADCAST = 4,
+    STREAM_SOCKOP_IPV6_V6ONLY = 8,
+    STREAM_SOCKOP_IPV6_V6ONLY_ENABLED = 16,
+    STREAM_SOCKOP_TCP_NODELAY = 32,
+};
+
+struct kiv_netstream_data { // a socket stream's own
+    int socket;             // -1: none
+    char is_blocked;
+    timeval timeout; // seconds -1: no limit
+    char timeout_event;
+    size_t ownsize;
+};
+
+// Texts and addresses that these functions hand out lie in request memory. Where they may be null, nobody asks for
+// them. An error text that is already there is released. A time limit of null is none.
+extern "C" {
+
+// How many there are; a list of them that ends with null. 0 after a warning.
+int kiv_network_getaddresses(const char* host, int socket_type, sockaddr*** addresses, vorn_string** error);
+void kiv_network_freeaddresses(sockaddr** addresses);
+
+// "host:port", "[ipv6]:port" → 0, or -1
+int kiv_network_parse_network_address_with_port(const char* text, size_t length, sockaddr* address,
+                                                socklen_t* address_length);
+void kiv_network_populate_name_from_sockaddr(const sockaddr* address, socklen_t length, vorn_string** text,
+                                             sockaddr** copy, socklen_t* copy_length);
+int kiv_network_get_peer_name(int socket, vorn_string** text, sockaddr** copy, socklen_t* copy_length);
+int kiv_network_get_sock_name(int socket, vorn_string** text, sockaddr** copy, socklen_t* copy_length);
+void kiv_any_addr(int family, sockaddr_storage* address, uint16_t port);
+socklen_t kiv_sockaddr_size(const sockaddr_storage* address); // 0: an unknown family
+
+char* kiv_socket_strerror(int code, char* buffer, size_t size); // without a buffer: a copy
+vorn_string* kiv_socket_error_str(int code);
+
+// 0, or -1. One that doesn't wait leaves the socket in the mode that doesn't block.
+int kiv_network_connect_socket(int socket, const sockaddr* address, socklen_t length, int asynchronous,
+                               const timeval* limit, vorn_string** error, int* error_code);
+// These three give a socket, or -1.
+int kiv_network_connect_socket_to_host(const char* host, uint16_t port, int socket_type, int asynchronous,
+                                       const timeval* limit, vorn_string** error, int* error_code, const char* bind_to,
+                                       uint16_t bind_port, int64_t options);
+int kiv_network_bind_socket_to_local_addr(const char* host, uint16_t port, int socket_type, int64_t options,
+                                          vorn_string** error, int* error_code);
+int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** copy, socklen_t* copy_length,
+                                const timeval* limit, vorn_string** error, int* error_code, int no_delay);
+
+int kiv_set_sock_blocking(int socket, int blocks); // 0, or -1
+
+hostent* kiv_network_gethostbyname(const char* name); // valid until the next call
+
+kiv_stream* _kiv_stream_sock_open_from_socket(int socket, const char* persistent_id);
+kiv_stream* _kiv_stream_sock_open_host(const char* host, uint16_t port, int socket_type, const timeval* limit,
+                                       const char* persistent_id);
+
+// What the socket transports bring: null while there are none.
+extern const kiv_stream_ops kiv_stream_generic_socket_ops __attribute__((weak));
+}
