@@ -1,10 +1,14 @@
-// kiv-cgi: serves one request of a web server, or runs a script from the command line.
+// kiv-cgi: serves the requests of a web server, one as a CGI program or many as a FastCGI server, or runs a script from
+// the command line.
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
 
 #include "cgi_front.h"
 #include "command_line.h"
+#include "fastcgi.h"
+#include "fastcgi_listener.h"
+#include "fastcgi_server.h"
 #include "kiv_output.h"
 #include "kiv_streams.h"
 #include "standard/config.h"
@@ -125,8 +129,8 @@ int treat_script(vorn_file_handle* script, int behaviour) {
     }
 }
 
-// One request from its start to its end; the exit status.
-int serve(const cgi_command_line& line, bool is_cgi) {
+// One request from its start to its end. False: the interpreter can't serve any.
+bool serve(const cgi_command_line& line, bool is_server, int* status) {
     zovu_request_info& request = zovu_globals.request_info;
     vorn_file_handle script{};
     script.type = request.path_translated ? VORN_HANDLE_FILENAME : VORN_HANDLE_FP;
@@ -135,16 +139,17 @@ int serve(const cgi_command_line& line, bool is_cgi) {
         script.handle.fp = stdin;
         script.filename = KIV_STANDARD_INPUT;
     }
-    if (kiv_request_startup() != SUCCESS) return failure_status;
+    *status = failure_status;
+    if (kiv_request_startup() != SUCCESS) return false;
     if (line.no_headers) zovu_globals.headers_sent = request.no_headers = true;
 
-    int status = failure_status;
-    if ((!is_cgi && !request.path_translated) || open_script(&script)) {
+    if ((!is_server && !request.path_translated) || open_script(&script)) {
         if (cgi_front_globals.check_shebang_line) skip_shebang_line(&script);
-        status = treat_script(&script, line.behaviour);
+        *status = treat_script(&script, line.behaviour);
     }
     kiv_request_shutdown(nullptr);
-    return status ? status : executor_globals.exit_status;
+    if (!*status) *status = executor_globals.exit_status;
+    return true;
 }
 
 // ---- the process ----
@@ -156,21 +161,43 @@ void print_elapsed(const timespec& start) {
     std::fprintf(stderr, "\nElapsed time: %ld.%06ld sec\n", microseconds / 1000000, microseconds % 1000000);
 }
 
-int serve_all(cgi_command_line& line, bool is_cgi) {
+// What a server asks for, one request after the other.
+int serve_connections(const cgi_command_line& line, const fcgi_server& server) {
     int status = 0;
-    if (!line.read_process_options(&status)) return status;
+    for (int64_t left = server.max_requests; fcgi_wait_request(server.request) >= 0;) {
+        if (left == 1) fcgi_set_keep(server.request, false);
+        zovu_globals.server_context = server.request;
+        cgi_set_up_request();
+        if (!serve(line, true, &status)) {
+            fcgi_complete_request(server.request);
+            return status;
+        }
+        if (left && --left == 0) break;
+    }
+    return server.max_requests == 1 ? status : 0;
+}
+
+int serve_process(cgi_command_line& line, bool is_cgi) {
+    int status = 0;
     timespec start;
     clock_gettime(CLOCK_MONOTONIC, &start);
     for (int64_t run = 0;;) {
         zovu_globals.server_context = &zovu_globals; // a request is being served
         cgi_set_up_request();
         if (!is_cgi && !line.read_run_options(&status)) break;
-        status = serve(line, is_cgi);
+        if (!serve(line, is_cgi, &status)) break;
         if (++run == line.warm_up_runs) clock_gettime(CLOCK_MONOTONIC, &start);
         if (run >= line.warm_up_runs + line.runs) break;
     }
     if (line.is_measured) print_elapsed(start);
     return status;
+}
+
+int serve_all(cgi_command_line& line, fcgi_server& server, bool is_cgi) {
+    int status = 0;
+    if (!line.read_process_options(&status)) return status;
+    if (server.listener < 0 && !line.bind_path) return serve_process(line, is_cgi);
+    return server.start(line.bind_path, &status) ? serve_connections(line, server) : status;
 }
 
 } // namespace
@@ -181,7 +208,8 @@ int main(int argc, char** argv) {
     zovu_module* front = &cgi_front_module;
     zovu_startup(front);
 
-    const bool is_cgi = is_started_by_server();
+    fcgi_server server{.listener = fcgi_take_listener()};
+    const bool is_cgi = server.listener < 0 && is_started_by_server();
     cgi_command_line line{argc, argv};
     line.read_startup_options(front);
     front->executable_location = argv[0];
@@ -189,13 +217,11 @@ int main(int argc, char** argv) {
     if (front->startup(front) != SUCCESS) return failure_status;
 
     int status = failure_status;
-    if (line.bind_path) {
-        std::fprintf(stderr, "Couldn't create FastCGI listen socket on port %s\n", line.bind_path);
-    } else if (is_cgi && !may_serve_directly()) {
+    if (is_cgi && !may_serve_directly()) {
         if (kiv_request_startup() == SUCCESS) answer(400, "");
         vorn_guard(print_security_alert);
         kiv_request_shutdown(nullptr);
-    } else if (!vorn_guard([&] { status = serve_all(line, is_cgi); })) {
+    } else if (!vorn_guard([&] { status = serve_all(line, server, is_cgi); })) {
         status = 255;
     }
     zovu_globals.server_context = nullptr;

@@ -84,9 +84,12 @@ void dispatch_body() {
     if (zovu_module_record.default_post_reader) zovu_module_record.default_post_reader();
 }
 
+// When much is left, the server needn't send it all.
 void skip_rest_of_body() {
+    constexpr int64_t most = 1 << 20;
     char block[post_block_size];
-    while (!zovu_globals.post_read) zovu_read_post_block(block, sizeof block);
+    const int64_t end = zovu_globals.read_post_bytes + most;
+    while (!zovu_globals.post_read && zovu_globals.read_post_bytes < end) zovu_read_post_block(block, sizeof block);
 }
 
 } // namespace

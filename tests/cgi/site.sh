@@ -1,5 +1,5 @@
 # What each server must show. A test starts its server on $work/www, sets $site to its address and calls check_site.
-mkdir "$work/www"
+mkdir -p "$work/www"
 cp "$tests"/cgi/site/* "$tests/core/shared/show.kiv" "$work/www"
 ask() { curl -s --max-time 60 "$@"; }
 page() { ask "$@" | tr -d '\r\0'; }
@@ -72,5 +72,7 @@ check_site() {
     expect 0 "" hang_up
     head -c 300000 /dev/zero >some
     expect 0 "200 300000" ask "$site/large.kiv" -T some --limit-rate 300k -o back -w '%{http_code} %{size_download}'
+    # one that's too long for a form: the answer doesn't wait for all of it
+    shows "POST: '/request.kiv'" page "$site/request.kiv" --data-binary @hundred -H Expect:
     rm hundred back
 }

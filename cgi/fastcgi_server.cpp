@@ -1,0 +1,124 @@
+#include "fastcgi_server.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "cgi_front.h"
+#include "fastcgi.h"
+#include "fastcgi_listener.h"
+#include "vorn_signal.h"
+
+using std::string_view;
+
+namespace {
+
+fcgi_request* current;
+
+int at_most_int(size_t n) { return static_cast<int>(std::min<size_t>(n, INT_MAX)); }
+
+bool log_to_server(const char* message) {
+    if (fcgi_connection_closed(current) || current->ended) return false;
+    smart_str line{};
+    smart_str_append(&line, message);
+    smart_str_append(&line, '\n');
+    vorn_string* text = smart_str_extract(&line);
+    const bool is_sent = fcgi_put_output(current, FCGI_STDERR, text->bytes, at_most_int(text->len)) >= 0;
+    vorn_string_release(text);
+    return is_sent;
+}
+
+constexpr cgi_channel fastcgi_channel = {
+    .find = [](string_view name) { return fcgi_param_find(&current->params, name); },
+    .put = [](string_view name, const char* value) -> char* {
+        if (value) return fcgi_param_store(&current->params, name, value);
+        fcgi_param_remove(&current->params, name);
+        return nullptr;
+    },
+    .each = [](auto visit, void* argument) { fcgi_param_each(&current->params, visit, argument); },
+    .read_body = [](char* to, size_t n) -> ssize_t { return fcgi_read_input(current, to, at_most_int(n)); },
+    .write = [](const char* bytes, size_t n) -> ssize_t {
+        return fcgi_put_output(current, FCGI_STDOUT, bytes, at_most_int(n));
+    },
+    .flush = [] { return fcgi_connection_closed(current) || current->ended || fcgi_send_buffer(current); },
+    .log = log_to_server,
+    .finish = [] { return fcgi_complete_request(current); },
+    .stop = fcgi_request_stop,
+};
+
+// A number from the environment. False: it makes no sense.
+bool read_setting(const char* name, int64_t* value) {
+    if (const char* text = std::getenv(name)) *value = std::atoll(text);
+    if (*value >= 0) return true;
+    std::fprintf(stderr, "%s is not valid\n", name);
+    return false;
+}
+
+// Keeps so many children at work until a signal ends them all. True: this is one of them.
+bool supervise(size_t count, int* status) {
+    setsid();
+    std::signal(SIGCHLD, SIG_DFL);
+    sigset_t awaited, before;
+    sigemptyset(&awaited);
+    for (int signo : {SIGTERM, SIGINT, SIGQUIT, SIGCHLD}) sigaddset(&awaited, signo);
+    sigprocmask(SIG_BLOCK, &awaited, &before);
+    std::fflush(nullptr); // or each child would do it
+
+    std::vector<pid_t> children;
+    while (!fcgi_stop_requested()) {
+        if (children.size() < count) {
+            const pid_t child = fork();
+            if (child == 0) {
+                sigprocmask(SIG_SETMASK, &before, nullptr);
+                return true;
+            }
+            if (child < 0) {
+                std::perror("kiv (pre-forking)");
+                *status = 1;
+                break;
+            }
+            children.push_back(child);
+        } else {
+            const int signo = sigwaitinfo(&awaited, nullptr);
+            if (signo > 0 && signo != SIGCHLD) break;
+            for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(children, ended);
+        }
+    }
+    // They finish what they have in hand, and the programs that scripts run for it go on until then.
+    for (pid_t child : children) kill(child, SIGTERM);
+    while (wait(nullptr) > 0 || errno == EINTR) {
+    }
+    return false;
+}
+
+} // namespace
+
+bool fcgi_server::start(const char* bind_path, int* status) {
+    *status = -1;
+    int64_t backlog = 128, children = 0;
+    const char* count = std::getenv("KIV_FCGI_CHILDREN");
+    if (!read_setting("KIV_FCGI_MAX_REQUESTS", &max_requests) || !read_setting("KIV_FCGI_CHILDREN", &children) ||
+        !read_setting("KIV_FCGI_BACKLOG", &backlog))
+        return false;
+    for (const char* name : {"FCGI_MAX_CONNS", "FCGI_MAX_REQS"}) fcgi_set_mgmt_value(name, count ? count : "1");
+
+    fcgi_install_signals();
+    if (listener < 0) listener = fcgi_open_listener(bind_path, static_cast<int>(backlog));
+    if (listener < 0) {
+        std::fprintf(stderr, "Couldn't create FastCGI listen socket on port %s\n", bind_path);
+        return false;
+    }
+    *status = 0;
+    if (children && !supervise(static_cast<size_t>(children), status)) return false;
+    vorn_signal_init(); // requests begin with the signals as they are now
+    request = current = fcgi_request_new(listener);
+    cgi_channel_in_use = &fastcgi_channel;
+    return true;
+}

@@ -1,0 +1,47 @@
+# Who may connect over TCP, and what those can do that don't speak the protocol.
+. "$(dirname "$0")/nginx.sh"
+echo '<?kiv echo "page";' >www/page.kiv
+page() { curl -s --max-time 60 "$site/page.kiv"; }
+serves() {
+    start_kiv_tcp
+    start_nginx 127.0.0.1:$kiv_port
+    expect 0 "$1" page
+}
+stops() {
+    stop_nginx
+    stop_kiv
+    expect 0 "$1" cat kiv.log
+    : >kiv.log
+}
+wrong="Wrong IP address 'bad' in listen.allowed_clients"
+
+serves page
+stops ""
+FCGI_WEB_SERVER_ADDRS=::1,127.0.0.1,bad serves page
+stops "$wrong"
+FCGI_WEB_SERVER_ADDRS=10.0.0.1 serves "*502 Bad Gateway*"
+stops "Connection disallowed: IP address '127.0.0.1' has been dropped.*"
+FCGI_WEB_SERVER_ADDRS=bad serves "*502 Bad Gateway*"
+stops "${wrong}There are no allowed addresses*"
+
+# The only process has other things to do than to wait for somebody who says nothing, or nothing sensible.
+serves page
+exec 5<>/dev/tcp/127.0.0.1/$kiv_port 6<>/dev/tcp/127.0.0.1/$kiv_port
+printf 'GET / HTTP/1.0\r\n\r\n' >&6
+expect 0 page page
+
+# what can't be listened at
+expect 255 "Cannot bind/listen socket - [[]98] Address already in use.*on port $kiv_port*" "$KIV_CGI" -b $kiv_port
+expect 255 "Listening socket's path name is too long.*" "$KIV_CGI" -b "$(printf 'x%.0s' {1..108})"
+echo text >file
+expect 255 "Cannot bind/listen socket*" "$KIV_CGI" -b file
+expect 0 text cat file
+KIV_FCGI_CHILDREN=-1 expect 255 "KIV_FCGI_CHILDREN is not valid" "$KIV_CGI" -b kiv.sock
+KIV_FCGI_MAX_REQUESTS=-1 expect 255 "KIV_FCGI_MAX_REQUESTS is not valid" "$KIV_CGI" -b kiv.sock
+
+# One that keeps its connection for the next request keeps nobody from ending the process.
+exec 7<>/dev/tcp/127.0.0.1/$kiv_port
+printf '\1\1\0\1\0\10\0\0\0\1\1\0\0\0\0\0\1\4\0\1\0\0\0\0\1\5\0\1\0\0\0\0' >&7
+head -c 16 <&7 >answer
+stops ""
+finish

@@ -1,0 +1,69 @@
+# Kiv behind nginx, with the configuration that users get. The pages are in $work/www, errors in kiv.log and nginx.log.
+tests=$(cd "$(dirname "$0")/.." && pwd)
+. "$tests/cgi/checks.sh"
+chmod 755 "$work" # nginx may answer as another user
+mkdir -p www
+kiv= nginx= site=
+trap 'stop_nginx; stop_kiv; rm -rf "$work"' EXIT
+
+# Waits for something that is about to happen; gives up after a minute.
+until_true() {
+    local end=$((SECONDS + 60))
+    until "$@"; do
+        if ((SECONDS > end)); then
+            echo "FAILED  waited in vain for: $*"
+            failures=$((failures + 1))
+            return 1
+        fi
+        sleep 0.02
+    done
+}
+
+# start_kiv [ARGUMENT ...]: at kiv.sock
+start_kiv() {
+    "$KIV_CGI" -b "$work/kiv.sock" "$@" 2>>kiv.log &
+    kiv=$!
+    until_true grep -q " 00010000 .* $work/kiv.sock$" /proc/net/unix # somebody listens
+}
+# start_kiv_tcp [ARGUMENT ...]: at 127.0.0.1:$kiv_port
+start_kiv_tcp() {
+    for ((kiv_port = 33000 + RANDOM % 20000; kiv_port < 60000; kiv_port += 101)); do
+        "$KIV_CGI" -b 127.0.0.1:$kiv_port "$@" 2>>kiv.log &
+        kiv=$!
+        while kill -0 $kiv 2>/dev/null; do
+            if (: <>/dev/tcp/127.0.0.1/$kiv_port) 2>/dev/null; then return; fi
+            sleep 0.02
+        done
+    done
+}
+stop_kiv() {
+    [[ ! $kiv ]] || kill "$kiv" 2>/dev/null || true
+    [[ ! $kiv ]] || wait "$kiv"
+    kiv=
+}
+
+# start_nginx [ADDRESS]: in front of kiv.sock, or of a port
+start_nginx() {
+    local try port
+    for try in {1..50}; do
+        port=$((20000 + RANDOM % 12000))
+        sed -e "s|8080|$port|; s|root pages|root www|; s|unix:kiv.sock|${1:-unix:kiv.sock}|" \
+            -e "s|^http {|& large_client_header_buffers 8 16k;|" \
+            "$tests/../examples/web/nginx.conf" >nginx.conf
+        nginx -e stderr -p . -c nginx.conf 2>>nginx.log &
+        nginx=$!
+        site=http://127.0.0.1:$port
+        while kill -0 $nginx 2>/dev/null; do
+            if curl -s "$site/started.txt" | grep -q "^$work$"; then return; fi
+            sleep 0.02
+        done
+    done
+    echo "FAILED  nginx does not start: $(tail -3 nginx.log)"
+    exit 1
+}
+stop_nginx() {
+    [[ ! $nginx ]] || kill "$nginx" 2>/dev/null || true
+    [[ ! $nginx ]] || wait "$nginx"
+    nginx=
+}
+echo "$work" >www/started.txt

@@ -1,0 +1,78 @@
+# Which processes answer, when they end, and that no request is lost on the way.
+. "$(dirname "$0")/nginx.sh"
+cp "$tests"/fastcgi/www/* www
+start_nginx
+page() { curl -s --max-time 60 "$site/$1"; }
+noted() { grep -qs "$1" "$2"; }
+is_gone() { ! kill -0 "$1" 2>/dev/null; }
+# same 0|1 TEXT TEXT: whether they are
+same() { expect "$1" "" test "$2" = "$3"; }
+# ends STATUS: the server, by itself
+ends() {
+    until_true is_gone "$kiv" || kill -9 "$kiv"
+    wait "$kiv"
+    same 0 "status $?" "status $1"
+    kiv=
+}
+
+# One process: it serves so many requests, and its status tells how the only one ended.
+KIV_FCGI_MAX_REQUESTS=2 start_kiv
+same 0 "$kiv" "$(page process.kiv?status=4)"
+same 0 "$kiv" "$(page process.kiv?status=4)"
+ends 0
+KIV_FCGI_MAX_REQUESTS=1 start_kiv
+same 0 "$kiv" "$(page process.kiv?status=4)"
+ends 4
+
+# Several: each ends after its requests, and whoever ends or dies is replaced.
+export KIV_FCGI_CHILDREN=1
+KIV_FCGI_MAX_REQUESTS=2 start_kiv
+first=$(page process.kiv)
+same 0 "$first" "$(page process.kiv)"
+second=$(page process.kiv)
+same 1 "$first" "$second"
+kill -9 "$second"
+third=$(page process.kiv)
+same 1 "" "$third"
+same 1 "$second" "$third"
+
+# A signal ends one after its request, or all of them. What is being answered is answered whole.
+page "process.kiv?note=$work/one&time=300" >answer &
+client=$!
+until_true noted begun one
+kill -USR1 "$third"
+wait $client
+expect 0 "$third" cat answer
+expect 0 ended cat one
+same 1 "$third" "$(page process.kiv)"
+
+KIV_FCGI_CHILDREN=3
+stop_kiv
+for signal in TERM INT; do
+    start_kiv
+    clients=()
+    for i in 1 2; do
+        page "process.kiv?note=$work/$signal$i&time=300" >answer$i &
+        clients+=($!)
+    done
+    for i in 1 2; do until_true noted begun $signal$i; done
+    kill -$signal $kiv
+    ends 0
+    expect 0 $'ended\nended' cat ${signal}1 ${signal}2
+    wait "${clients[@]}"
+    expect 0 $'[1-9]*\n[1-9]*' cat answer1 answer2
+done
+
+# The signal may come at any moment. Who waits for requests ends at once, whatever he was about to do.
+for ((i = 0; i < 40; ++i)); do
+    KIV_FCGI_CHILDREN=$((i % 4)) start_kiv
+    kill $kiv
+    ends 0
+done
+
+# A client that hangs up ends the script.
+start_kiv
+curl -s --max-time 0.2 "$site/endless.kiv?note=$work/endless" -o /dev/null
+until_true noted "aborted: 1" endless
+
+finish

@@ -1,0 +1,18 @@
+# Nothing of a request stays for the next one in the same process.
+. "$(dirname "$0")/nginx.sh"
+cp "$tests"/fastcgi/www/* www
+export KIV_FCGI_MAX_REQUESTS=0
+LANG=C start_kiv -d display_errors=0
+start_nginx
+process=$(curl -s "$site/process.kiv")
+curl -si "$site/state.kiv" | grep -v ^Date >fresh
+expect 0 "*directive: 14*" cat fresh
+ways=(end exit fatal memory)
+[[ ${USE_VORN_ALLOC:-} != 0 ]] || unset "ways[3]" # only the heap of its own has a limit
+for way in "${ways[@]}"; do
+    curl -s "$site/state.kiv?change=$way" -o changed
+    expect 0 "" diff fresh <(curl -si "$site/state.kiv" | grep -v ^Date)
+done
+expect 0 "$process" curl -s "$site/process.kiv"
+((failures == 0)) || tail -n 20 kiv.log nginx.log
+finish
