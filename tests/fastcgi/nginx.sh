@@ -28,13 +28,19 @@ start_kiv() {
 # start_kiv_tcp [ARGUMENT ...]: at 127.0.0.1:$kiv_port
 start_kiv_tcp() {
     for ((kiv_port = 33000 + RANDOM % 20000; kiv_port < 60000; kiv_port += 101)); do
-        "$KIV_CGI" -b 127.0.0.1:$kiv_port "$@" 2>>kiv.log &
+        "$KIV_CGI" -b 127.0.0.1:$kiv_port "$@" 2>kiv.log &
         kiv=$!
         while kill -0 $kiv 2>/dev/null; do
-            if (: <>/dev/tcp/127.0.0.1/$kiv_port) 2>/dev/null; then return; fi
+            if kiv_listens; then return; fi
             sleep 0.02
         done
     done
+}
+# Another test's server may be the one at the port.
+kiv_listens() {
+    local socket
+    socket=$(awk -v port="$(printf ':%04X$' $kiv_port)" '$2 ~ port && $4 == "0A" { print $10 }' /proc/net/tcp)
+    [[ $socket ]] && readlink /proc/$kiv/fd/* 2>/dev/null | grep -qF "socket:[$socket]"
 }
 stop_kiv() {
     [[ ! $kiv ]] || kill "$kiv" 2>/dev/null || true
