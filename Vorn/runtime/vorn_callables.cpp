@@ -37,7 +37,7 @@ struct resolution {
     bool resolve_object(vval* callable);
     bool resolve_name(vorn_string* name);
 
-    bool find_class(vorn_string* name, vorn_class_entry* scope);
+    bool find_class(vorn_string* name, vorn_class_entry* scope, bool within = false);
     bool find_function(vorn_string* name);
     bool find_method(vorn_string* name, vorn_class_entry* entry_class);
     vorn_function* declared_method(vorn_string* lower_name);
@@ -49,7 +49,8 @@ struct resolution {
 
 // ---- classes ----
 
-bool resolution::find_class(vorn_string* name, vorn_class_entry* scope) {
+// Within a class that is known already, "self" and "parent" are its own and say nothing of who is called.
+bool resolution::find_class(vorn_string* name, vorn_class_entry* scope, bool within) {
     int kind = vorn_class_name_fetch_kind(name);
     vorn_class_entry* called = vorn_get_called_scope(current_frame());
     switch (kind) {
@@ -82,8 +83,10 @@ bool resolution::find_class(vorn_string* name, vorn_class_entry* scope) {
         return true;
     }
     }
-    found->called_scope = called;
-    if (!found->object) found->object = vorn_get_this_object(current_frame());
+    if (!within) {
+        found->called_scope = called;
+        if (!found->object) found->object = vorn_get_this_object(current_frame());
+    }
     if (kind != CLASS_FETCH_SELF) by_class_name = true;
     return true;
 }
@@ -209,7 +212,7 @@ bool resolution::resolve_name(vorn_string* name) {
         return find_method(name, entry_class);
     }
     vorn_string* class_name = vorn_string_init(name->bytes, separator);
-    bool known = find_class(class_name, entry_class ? entry_class : vorn_get_executed_scope());
+    bool known = find_class(class_name, entry_class ? entry_class : vorn_get_executed_scope(), entry_class);
     vorn_string_release(class_name);
     if (!known) return false;
     if (entry_class && !instanceof_function(entry_class, found->calling_scope))
