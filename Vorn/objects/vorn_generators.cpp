@@ -169,15 +169,19 @@ bool next_delegated_value(vorn_generator* generator) {
     return true;
 }
 
-// True when there was another value, and the generator stays where it is.
+// True when there was another value, and the generator stays where it is. The iterator runs as if the `yield from`
+// called it, so what it throws comes out there.
 bool drain(vorn_generator* generator, vorn_generator* asked) {
+    Frame *caller = enter(generator, asked), *frame = generator->execute_data;
+    --frame->opline;
     generator->flags |= GEN_RUNNING; // the iterator may try to resume it
-    bool more = next_delegated_value(generator);
+    bool more = next_delegated_value(generator) && !has_exception();
     generator->flags &= ~GEN_RUNNING;
-    if (more) return true;
-    if (has_exception()) throw_at_yield(generator, asked, vm_rethrow);
-    else clear(&generator->values);
-    return false;
+    if (!more) clear(&generator->values);
+    if (has_exception()) vm_rethrow(frame);
+    else ++frame->opline;
+    executor_globals.current_execute_data = caller;
+    return more;
 }
 
 // Runs the frame up to its next yield or its end.
