@@ -126,7 +126,7 @@ template <bool Used> VM_INLINE Next finish_native(Frame* f, Next op, Frame* call
     executor_globals.current_execute_data = f;
     release_args(call);
     if constexpr (!Used) vval_release(&call->native_result);
-    if (VORN_UNLIKELY(call->has(FRAME_RELEASE_THIS))) vorn_release(&call->This.obj->gc);
+    if (VORN_UNLIKELY(call->has(FRAME_RELEASE_THIS))) release_this(call);
     vm_pop_frame(call);
     return has_exception() ? vm_rethrow(f) : poll(f, op + 1);
 }
