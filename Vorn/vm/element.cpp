@@ -21,7 +21,6 @@ void read_from_array(vval* to, vval* container, const vval* index, bool literal,
 
 // False: isset takes this index for none.
 bool offset_for_read(vval* index, int mode, int64_t* offset) {
-    index = vval_deref(index);
     if (mode != FETCH_IS) {
         vval held; // the reports run script code
         vval_copy(&held, index);
@@ -45,6 +44,7 @@ bool offset_for_read(vval* index, int mode, int64_t* offset) {
 
 void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
     vorn_string_copy(text);
+    index = vval_deref(index);
     int64_t offset;
     if (index->is_long()) offset = index->num;
     else if (!offset_for_read(index, mode, &offset)) return vorn_string_release(text);
