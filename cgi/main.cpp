@@ -213,7 +213,8 @@ int main(int argc, char** argv) {
     cgi_command_line line{argc, argv};
     line.read_startup_options(front);
     front->executable_location = argv[0];
-    if (!is_cgi && !line.bind_path) front->additional_functions = kiv_dl_functions; // on the command line only
+    if (server.listener < 0 && !is_cgi && !line.bind_path)
+        front->additional_functions = kiv_dl_functions; // on the command line only
     if (front->startup(front) != SUCCESS) return failure_status;
 
     int status = failure_status;

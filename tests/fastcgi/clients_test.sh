@@ -44,4 +44,16 @@ exec 7<>/dev/tcp/127.0.0.1/$kiv_port
 printf '\1\1\0\1\0\10\0\0\0\1\1\0\0\0\0\0\1\4\0\1\0\0\0\0\1\5\0\1\0\0\0\0' >&7
 head -c 16 <&7 >answer
 stops ""
+stop_nginx
+
+# Whoever starts it may listen for it and hand over the socket; dl() is for the command line.
+echo '<?kiv echo function_exists("dl") ? "dl" : "no dl";' >www/dl.kiv
+perl -MIO::Socket::UNIX -e 'umask 0; $s = IO::Socket::UNIX->new(Local => "given.sock", Listen => 5) or die;
+    open STDIN, "<&", $s; exec @ARGV' "$KIV_CGI" 2>kiv.log &
+kiv=$!
+until_true test -S given.sock
+start_nginx unix:given.sock
+expect 0 "no dl" curl -s --max-time 60 "$site/dl.kiv"
+expect 0 "dl" "$KIV_CGI" -q www/dl.kiv
+stops ""
 finish
