@@ -61,8 +61,17 @@ argon2_parameters password_argon2_params_scan(const char* hash, argon2_parameter
 
 // ---- options ----
 
+// The options while they are read. That may run script code, which may change the object whose properties they are.
+vval hold_options(vorn_array* given) {
+    vval options;
+    if (given) options.set_array(given);
+    else options.set_empty_array();
+    vval_hold(&options);
+    return options;
+}
+
 int64_t option(const vorn_array* options, std::string_view name, int64_t otherwise) {
-    vval* value = options ? vorn_hash_str_find_ind(options, name) : nullptr;
+    vval* value = vorn_hash_str_find_ind(options, name);
     return value ? vval_get_long(vval_deref(value)) : otherwise;
 }
 
@@ -96,16 +105,18 @@ bool password_salt_from_base64(std::string_view bytes, char* salt, size_t length
 
 // The salt that the options ask for, as text. Null after a warning, or with an exception pending.
 vorn_string* given_salt(vval* value) {
-    value = vval_deref(value);
     if (value->is_string() || value->is_long() || value->is_double() || value->is_object())
         return vval_get_string(value);
     warn("Non-string salt parameter supplied");
     return nullptr;
 }
 
-bool use_given_salt(vval* value, char* salt, size_t length) {
+bool use_given_salt(vval* option, char* salt, size_t length) {
+    vval value;
+    vval_copy_deref(&value, option); // an error handler may take it out of the options
     kiv_error_docref0(nullptr, E_DEPRECATED, "Use of the 'salt' option to password_hash is deprecated");
-    vorn_string* given = given_salt(value);
+    vorn_string* given = given_salt(&value);
+    vval_release(&value);
     if (!given) return false;
     bool is_usable = false;
     if (executor_globals.exception) {
@@ -128,7 +139,7 @@ bool use_given_salt(vval* value, char* salt, size_t length) {
 
 // Fills the salt. False after a warning; the result is false, too, where the fault isn't the caller's.
 bool password_salt_create(vval* result, char* salt, size_t length, const vorn_array* options) {
-    if (vval* value = options ? vorn_hash_str_find_ind(options, "salt") : nullptr)
+    if (vval* value = vorn_hash_str_find_ind(options, "salt"))
         return use_given_salt(value, salt, length);
     char bytes[32];
     size_t count = length * 3 / 4 + 1;
@@ -181,14 +192,16 @@ void hash_with_argon2(vval* result, const vorn_string* password, argon2_type typ
 void fn_password_hash(vorn_execute_data* frame, vval* return_value) {
     vorn_string* password;
     int64_t algorithm;
-    vorn_array* options = nullptr;
-    if (!read_args(frame, password, algorithm, OPTIONAL, array_or_object(options))) return;
+    vorn_array* given = nullptr;
+    if (!read_args(frame, password, algorithm, OPTIONAL, array_or_object(given))) return;
+    vval options = hold_options(given);
     switch (algorithm) {
-    case PASSWORD_BCRYPT: return hash_with_bcrypt(return_value, password, options);
-    case PASSWORD_ARGON2I: return hash_with_argon2(return_value, password, Argon2_i, options);
-    case PASSWORD_ARGON2ID: return hash_with_argon2(return_value, password, Argon2_id, options);
+    case PASSWORD_BCRYPT: hash_with_bcrypt(return_value, password, options.arr); break;
+    case PASSWORD_ARGON2I: hash_with_argon2(return_value, password, Argon2_i, options.arr); break;
+    case PASSWORD_ARGON2ID: hash_with_argon2(return_value, password, Argon2_id, options.arr); break;
     default: warn("Unknown password hashing algorithm: %ld", algorithm);
     }
+    vval_release(&options);
 }
 
 // bool password_verify(string $password, string $hash), for every format of crypt()
@@ -213,13 +226,15 @@ void fn_password_verify(vorn_execute_data* frame, vval* return_value) {
 void fn_password_needs_rehash(vorn_execute_data* frame, vval* return_value) {
     vorn_string* hash;
     int64_t algorithm;
-    vorn_array* options = nullptr;
-    if (!read_args(frame, hash, algorithm, OPTIONAL, array_or_object(options))) return;
+    vorn_array* given = nullptr;
+    if (!read_args(frame, hash, algorithm, OPTIONAL, array_or_object(given))) return;
+    vval options = hold_options(given);
     bool is_outdated = algorithm != password_algo_identify(vorn_view(hash));
     if (!is_outdated && algorithm == PASSWORD_BCRYPT)
-        is_outdated = option(options, "cost", DEFAULT_COST) != read_cost(hash->bytes, 0);
+        is_outdated = option(options.arr, "cost", DEFAULT_COST) != read_cost(hash->bytes, 0);
     else if (!is_outdated && algorithm != PASSWORD_UNKNOWN)
-        is_outdated = argon2_options(options) != password_argon2_params_scan(hash->bytes, {0, 0, 0});
+        is_outdated = argon2_options(options.arr) != password_argon2_params_scan(hash->bytes, {0, 0, 0});
+    vval_release(&options);
     return_value->set_bool(is_outdated);
 }
 

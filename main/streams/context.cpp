@@ -48,7 +48,9 @@ int kiv_stream_context_set_option(kiv_stream_context* context, const char* wrapp
     vval_separate(wrapper);
     vval copy;
     vval_copy_deref(&copy, value);
-    vorn_hash_str_update(wrapper->arr, option_name, &copy);
+    // The old setting goes last: its destructor may change the context.
+    if (vval* old = vorn_hash_str_find(wrapper->arr, option_name)) vval_replace(old, &copy);
+    else vorn_hash_str_update(wrapper->arr, option_name, &copy);
     return SUCCESS;
 }
 

@@ -34,6 +34,17 @@ kiv_stream_context* require_context(vorn_resource* value, vval* return_value) {
     return context;
 }
 
+// Changes run script code: the error handler, destructors of old settings. That may close the stream with the context.
+template <class Change> void change_context(vorn_resource* value, vval* return_value, Change change) {
+    kiv_stream_context* context = require_context(value, return_value);
+    if (!context) return;
+    vorn_resource* held = context->res;
+    ++held->gc.refcount;
+    change(context);
+    vorn_list_delete(held);
+    return_value->set_true();
+}
+
 void return_context(kiv_stream_context* context, vval* return_value) {
     ++context->res->gc.refcount;
     return_value->set_resource(context->res);
@@ -117,11 +128,10 @@ void fn_context_set_option(vorn_execute_data* frame, vval* return_value) {
     if (!(frame->num_args() == 2 ? read_args(frame, value, options)
                                  : read_args(frame, value, wrapper, option, setting)))
         return;
-    kiv_stream_context* context = require_context(value, return_value);
-    if (!context) return;
-    if (options) kiv_parse_context_options(context, options);
-    else kiv_stream_context_set_option(context, wrapper->bytes, option->bytes, setting);
-    return_value->set_true();
+    change_context(value, return_value, [=](kiv_stream_context* context) {
+        if (options) kiv_parse_context_options(context, options);
+        else kiv_stream_context_set_option(context, wrapper->bytes, option->bytes, setting);
+    });
 }
 
 // bool stream_context_set_params(resource $stream_or_context, array $params)
@@ -129,10 +139,8 @@ void fn_context_set_params(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* value;
     vorn_array* params;
     if (!read_args(frame, value, params)) return;
-    kiv_stream_context* context = require_context(value, return_value);
-    if (!context) return;
-    kiv_parse_context_params(context, params);
-    return_value->set_true();
+    change_context(value, return_value,
+                   [=](kiv_stream_context* context) { kiv_parse_context_params(context, params); });
 }
 
 // array|false stream_context_get_params(resource $stream_or_context)
@@ -186,7 +194,8 @@ void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_filter* filter = nullptr;
     for (auto [chain, bit] : {std::pair{&stream->readfilters, FILTER_READ}, {&stream->writefilters, FILTER_WRITE}}) {
         if (!(chains & bit)) continue;
-        filter = kiv_stream_filter_create(name->bytes, params, stream->is_persistent);
+        filter = kiv_stream_call_out(
+            stream, [=] { return kiv_stream_filter_create(name->bytes, params, stream->is_persistent); });
         if (!filter) return;
         if (attach(chain, filter) != SUCCESS) {
             kiv_stream_filter_remove(filter, 1);
