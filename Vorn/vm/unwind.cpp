@@ -280,24 +280,36 @@ struct FastRet {
     }
 };
 
+// The finally block is left for good: what waited for its end is dropped.
+void discard_waiting(Frame* f, vval* fast_call) {
+    release_return_value(f, fast_call);
+    if (vorn_object* waiting = std::exchange(fast_call->obj, nullptr)) vorn_release(&waiting->gc);
+}
+
 struct DiscardException {
     static Next run(Frame* f, Next op) {
         f->opline = op;
-        vval* fast_call = f->slot(op->op1);
-        release_return_value(f, fast_call);
-        if (vorn_object* waiting = fast_call->obj) {
-            fast_call->obj = nullptr;
-            vorn_release(&waiting->gc);
-        }
+        discard_waiting(f, f->slot(op->op1));
         return resume_after(f);
     }
 };
+
+// The finally blocks around an instruction that are not around the place to go on.
+void abandon_finally_blocks(Frame* f, uint32_t op_num, uint32_t goes_on) {
+    const vorn_op_array& code = f->func->op_array;
+    for (int i = code.try_catch_count; i-- > 0;) {
+        const vorn_try_catch_element& region = code.try_catch[i];
+        auto inside = [&](uint32_t at) { return region.finally_op <= at && at < region.finally_end; };
+        if (inside(op_num) && !inside(goes_on)) discard_waiting(f, fast_call_variable(f, region));
+    }
+}
 
 } // namespace
 
 extern "C" void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num) {
     release_pending_calls(frame, op_num);
     release_live_ranges(frame, op_num, catch_op_num);
+    abandon_finally_blocks(frame, op_num, catch_op_num);
 }
 
 const vm_entry vm_unwind[] = {
