@@ -69,6 +69,12 @@ void assign(vnode* result, vorn_ast* target, vorn_ast* value_ast) {
     emit_data(&value);
 }
 
+// The target's fetches may move what the source of a reference points to.
+void protect_source(vnode* source, const vorn_ast* target) {
+    bool is_named = target->kind == VORN_AST_VARIABLE && target->child[0]->kind == VORN_AST_VVAL;
+    if (!is_named && source->op_type != OPERAND_CV) make_reference(source);
+}
+
 void assign_ref(vnode* result, vorn_ast* target, vorn_ast* source_ast) {
     check_target(target);
     uint32_t mark = vorn_delayed_mark();
@@ -76,9 +82,7 @@ void assign_ref(vnode* result, vorn_ast* target, vorn_ast* source_ast) {
     vorn_gen_var_delayed(&variable, target, FETCH_W);
     vorn_gen_var(&source, source_ast, FETCH_W);
     check_call_result(&source, source_ast);
-    // The target's fetches may move what the source points to.
-    bool is_named = target->kind == VORN_AST_VARIABLE && target->child[0]->kind == VORN_AST_VVAL;
-    if (!is_named && source.op_type != OPERAND_CV) make_reference(&source);
+    if (source_ast->kind != VORN_AST_VNODE) protect_source(&source, target);
     vorn_flush_delayed_instructions(mark);
     vorn_op* op = vorn_emit_instruction(result, VORN_ASSIGN_REF, &variable, &source);
     if (vorn_is_call(source_ast)) op->extended_value = 1;
@@ -97,7 +101,9 @@ void vorn_assign_operand(vorn_ast* target, const vnode* value) {
 }
 
 void vorn_assign_ref_operand(vorn_ast* target, const vnode* value) {
-    vorn_operand_leaf source(value);
+    vnode held = *value; // before the target's keys are evaluated
+    protect_source(&held, target);
+    vorn_operand_leaf source(&held);
     assign_ref(nullptr, target, source);
 }
 

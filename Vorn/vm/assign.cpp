@@ -21,12 +21,14 @@ void vm_store(vval* cell, vval* value, vval* result) {
     vval_release(&old);
 }
 
-void vm_bind_reference(vval* target, vval* value) {
+// Binds the target to the value's variable; both hold one reference then.
+static void bind_reference(vval* target, vval* value, vval* result) {
     if (!value->is_reference()) vm_make_reference(value);
-    else if (target == value) return;
+    if (result) vval_copy(result, value);
+    if (target == value) return;
     vval bound;
     vval_copy(&bound, value);
-    vval_replace(target, &bound);
+    vval_replace(target, &bound); // may run a destructor, which moves or frees the target
 }
 
 namespace {
@@ -99,21 +101,34 @@ struct AssignRef {
         failed = failed || value->is_error();
         constexpr uint32_t from_call = 1;
         if (!failed && B != Kind::Cv && op->extended_value == from_call && !value->is_reference()) {
-            vorn_error(E_NOTICE, "Only variables should be assigned by reference");
-            if (has_exception()) return fail(f, op, owns_value ? value_operand : nullptr);
-            vval fresh;
-            vm_take<Kind::Var>(&fresh, value);
-            vm_store(target, &fresh, vm_wanted_result(f, op));
-            return resume_after(f);
+            return by_value(f, op, value);
         }
-        if (failed) {
-            target = &executor_globals.null_value;
-        } else {
+        vval* to = vm_wanted_result(f, op);
+        if (!failed) {
             if (value->is_undef()) value->set_null();
-            vm_bind_reference(target, value);
+            bind_reference(target, value, to);
+        } else if (to) {
+            to->set_null();
         }
-        if (result_used(op)) vval_copy(result(f, op), target);
         if (owns_value) vval_release_nogc(value_operand);
+        return resume_after(f);
+    }
+    // A function gave a value, no reference. The notice may run script code that moves or frees the target.
+    static VM_COLD Next by_value(Frame* f, Next op, vval* value) {
+        vval fresh, *to = vm_wanted_result(f, op);
+        vm_take<Kind::Var>(&fresh, value);
+        value->set_undef();
+        vm_place place(f, op);
+        place.hold();
+        vorn_error(E_NOTICE, "Only variables should be assigned by reference");
+        vval* target = has_exception() ? nullptr : place.cell();
+        if (target) {
+            vm_store(target, &fresh, to);
+        } else {
+            vval_release(&fresh);
+            if (to) to->set_null();
+        }
+        place.finish(to);
         return resume_after(f);
     }
     static VM_COLD Next fail(Frame* f, Next op, vval* owned) {

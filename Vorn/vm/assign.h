@@ -24,6 +24,3 @@ template <Kind K> VM_INLINE void vm_take(vval* target, vval* value) {
 // themselves. The new value and the result, if any, are there before the old one goes: its destructor may take the cell
 // along.
 void vm_store(vval* cell, vval* value, vval* result);
-
-// Binds the target to the value's variable; both hold one reference then.
-void vm_bind_reference(vval* target, vval* value);

@@ -17,7 +17,10 @@ Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // 
 // Starts an object's own iterator; true when there is something to visit.
 bool start_iterator(vval* loop, vval* object, bool by_reference) {
     vorn_class_entry* ce = object->obj->ce;
-    vorn_iterator* iter = ce->get_iterator(ce, object, by_reference);
+    vval held; // getIterator() may empty the variable
+    vval_copy(&held, object);
+    vorn_iterator* iter = ce->get_iterator(ce, &held, by_reference);
+    vval_release(&held);
     loop->set_undef();
     loop->aux = no_iterator;
     if (!iter || has_exception()) {

@@ -107,6 +107,10 @@ void run_native(Frame* frame, vval* retval) {
     }
 }
 
+bool is_unwinding(const Frame* f) {
+    return f->func && f->func->is_user_code() && f->opline->opcode == VORN_HANDLE_EXCEPTION;
+}
+
 int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
     vorn_function* function = cache->function_handler;
     vorn_object* object = call->object = function->has(VORN_FN_STATIC) ? nullptr : cache->object;
@@ -128,17 +132,21 @@ int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
         ++closure_of(function)->gc.refcount;
         frame->add(FRAME_CLOSURE | (function->has(VORN_FN_FAKE_CLOSURE) ? uint32_t{FRAME_FAKE_CLOSURE} : 0));
     }
+    if (object) ++object->gc.refcount; // the method may empty the variable that has it
     bool trampoline = function->has(VORN_FN_TRAMPOLINE);
     if (function->type == VORN_USER_FUNCTION) {
         const vorn_op* before = executor_globals.instruction_before_exception;
         vorn_init_func_execute_data(frame, &function->op_array, call->retval);
         vorn_execute_ex(frame);
-        executor_globals.instruction_before_exception = before;
+        // A destructor may have thrown when the frame was left already: then it's the caller that unwinds now.
+        if (!is_unwinding(executor_globals.current_execute_data))
+            executor_globals.instruction_before_exception = before;
     } else {
         run_native(frame, call->retval);
     }
     if (trampoline) cache->function_handler = nullptr; // the call freed it
     vm_pop_frame(frame);
+    if (object) vorn_release(&object->gc);
     return SUCCESS;
 }
 

@@ -74,14 +74,14 @@ bool vm_place::trace_back(Next maker, vval* fetched) {
     }
     vval* container = maker->op1_type == OPERAND_UNUSED ? &f->This : vval_follow(f->slot(maker->op1));
     vval* value = vval_deref(container);
-    if (value->is_array()) {
-        if (!lies_in(value->arr, root)) return false; // a compiled variable, reached through the table of all globals
+    if (value->is_array() && lies_in(value->arr, root)) {
         add_step(fetched);
         root = container;
         return true;
     }
     if (value->is_object()) {
         record = &value->obj->gc;
+        if (maker->op1_type == OPERAND_VAR) vm_point_to(f->slot(maker->op1), record, VVAL_OBJECT);
         if (lies_in(value->obj, root)) return false;
         if (lies_in(value->obj->properties, root)) {
             table = &value->obj->properties;
@@ -89,7 +89,8 @@ bool vm_place::trace_back(Next maker, vval* fetched) {
             return false;
         }
     }
-    // A native class keeps its elements where only it finds them. A reference goes wherever the element goes.
+    // A native class keeps its elements where only it finds them, and a variable may have something else by now. A
+    // reference goes wherever the element goes.
     vm_make_reference(root);
     return false;
 }
@@ -114,6 +115,7 @@ void vm_place::hold() {
     }
     if (root->is_reference()) {
         record = &root->ref->gc;
+        vm_point_to(fetched, record, VVAL_REFERENCE);
         root = &root->ref->val;
     }
     if (record) ++record->refcount;
@@ -147,10 +149,7 @@ vorn_array* vm_place::array() {
     if (value->is_reference()) {
         // An array may contain itself, and what is added to it moves this very cell. Whoever comes here again finds the
         // reference in the slot instead, which nobody releases.
-        if (operand->is_indirect()) {
-            operand->ref = value->ref;
-            operand->tag_word = VVAL_REFERENCE;
-        }
+        vm_point_to(operand, &value->ref->gc, VVAL_REFERENCE);
         value = &value->ref->val;
     }
     if (VORN_UNLIKELY(held && owner && !(value->is_array() && value->arr == owner))) return nullptr;
@@ -170,7 +169,16 @@ void vm_place::take_data(vval* value) {
     vm_take_at(value, data->op1_type, source);
 }
 
+// Script code is about to run, and the result may point into what it moves or frees: it gets the element as a reference.
+static void pin(vval* result) {
+    vval* cell = result->indirect;
+    if (!cell->is_reference()) vm_make_reference(cell);
+    vval_copy(result, cell);
+}
+
 void vm_place::finish(vval* result) {
+    bool has_key = op->op2_type & OPERAND_TMPVAR;
+    if (result && result->is_indirect() && has_key && VORN_UNLIKELY(f->slot(op->op2)->tag >= VVAL_ARRAY)) pin(result);
     free_operand_at(f, op->op2_type, op->op2);
     bool owned = op->op1_type & OPERAND_TMPVAR && op->opcode != VORN_FETCH_LIST_W; // destructuring isn't over yet
     if (owned && operand->is_counted()) vm_drop_owner(operand->counted, result);

@@ -71,6 +71,14 @@ VM_INLINE vorn_array* vm_own_array(vval* array) {
 // Drops a holder of what an indirect result may point into; if it was the last one, the result keeps the value itself.
 void vm_drop_owner(vorn_refcounted* owner, vval* result);
 
+// A slot that points to the cell of an object or reference names that itself from now on, without a holder: script code
+// may move the cell, and a way that is traced back ends there.
+inline void vm_point_to(vval* slot, vorn_refcounted* owner, vorn_tag tag) {
+    if (!slot->is_indirect()) return;
+    slot->counted = owner;
+    slot->tag_word = tag;
+}
+
 // ---- a value that follows as data ----
 
 inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? result(f, op) : nullptr; }

@@ -32,10 +32,7 @@ static bool take_object(vm_member* property, const vval* value) {
 bool vm_take_object(vm_place* place, vm_member* property) {
     vval* cell = place->cell();
     if (!cell || !take_object(property, cell)) return false;
-    if (place->operand->is_indirect()) { // a property that is added may move the cell
-        place->operand->obj = property->object.obj;
-        place->operand->tag_word = VVAL_OBJECT;
-    }
+    vm_point_to(place->operand, property->object.counted, VVAL_OBJECT);
     return true;
 }
 
@@ -163,12 +160,25 @@ void fetch_cell(vval* to, vm_member& property, int mode) {
 bool make_object_on_fetch(vm_place* place, vm_member* property) {
     vval* cell = place->cell();
     if (!cell) return false;
-    if (make_object(property, cell)) return true;
+    if (make_object(property, cell)) {
+        vm_point_to(place->operand, property->object.counted, VVAL_OBJECT);
+        return true;
+    }
     if (!is_reported(place, cell))
         vm_report_property(&property->name, [](const char* name) {
             vorn_error(E_WARNING, "Attempt to modify property '%s' of non-object", name);
         });
     return false;
+}
+
+// What the name was converted from goes before the property is looked for: later, it could take that away.
+void name_by_text(vm_place* place, vm_member* property) {
+    place->hold();
+    vval original = property->name;
+    property->name.set_string(vval_get_string_func(&original));
+    vval_release(&original);
+    free_operand_at(place->f, place->op->op2_type, place->op->op2);
+    if (place->op->op2_type & OPERAND_TMPVAR) place->f->slot(place->op->op2)->set_undef();
 }
 
 } // namespace
@@ -181,6 +191,7 @@ Next vm_fetch_property_for_write(Frame* f, Next op, int mode) {
     vval* to = result(f, op);
     if (mode != FETCH_W) place.report_undefined();
     vm_take_name(&place, &property, op->extended_value);
+    if (VORN_UNLIKELY(!property.name.is_string())) name_by_text(&place, &property);
     if (vm_take_object(&place, &property) || (mode != FETCH_UNSET && make_object_on_fetch(&place, &property))) {
         fetch_cell(to, property, mode);
         property.release_object(to);

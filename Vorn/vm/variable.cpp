@@ -19,6 +19,13 @@ template <Kind A> vorn_string* variable_name(Frame* f, Next op, bool quiet) {
     return vval_get_string_func(quiet ? operand : defined<A>(f, operand, op->op1));
 }
 
+// The same, and frees the operand: before the variable is looked up, since a destructor may take it away.
+template <Kind A> vorn_string* take_variable_name(Frame* f, Next op, bool quiet) {
+    vorn_string* name = variable_name<A>(f, op, quiet);
+    free_operand<A>(operand1<A>(f, op));
+    return name;
+}
+
 bool names_this(const vorn_string* name) { return vorn_string_equals(name, vorn_known(VORN_STR_THIS)); }
 
 // A variable that isn't there, as the fetch wants it. `cell` is its undefined slot where it has one.
@@ -59,7 +66,8 @@ template <int Mode> struct FetchByName {
         f->opline = op;
         int mode = Mode;
         if constexpr (Mode == FETCH_FUNC_ARG) mode = f->call->has(FRAME_SEND_BY_REF) ? FETCH_W : FETCH_R;
-        vorn_string* name = variable_name<A>(f, op, false);
+        bool keep = op->extended_value & GLOBAL_KEEP_NAME;
+        vorn_string* name = keep ? variable_name<A>(f, op, false) : take_variable_name<A>(f, op, false);
         vorn_array* table = table_for(f, op);
         vval *entry = vorn_hash_find(table, name), *variable = entry ? vval_follow(entry) : nullptr;
         Next next = nullptr;
@@ -72,7 +80,6 @@ template <int Mode> struct FetchByName {
             else result(f, op)->set_indirect(variable);
             next = resume_after(f);
         }
-        if (!(op->extended_value & GLOBAL_KEEP_NAME)) free_operand<A>(operand1<A>(f, op));
         vorn_string_release(name);
         return has_exception() ? vm_rethrow(f) : next;
     }
@@ -82,10 +89,9 @@ struct UnsetVar {
     template <Kind A>
     requires(A != Kind::None) static Next run(Frame* f, Next op) {
         f->opline = op;
-        vorn_string* name = variable_name<A>(f, op, false);
+        vorn_string* name = take_variable_name<A>(f, op, false);
         vorn_hash_del_ind(table_for(f, op), name);
         vorn_string_release(name);
-        free_operand<A>(operand1<A>(f, op));
         return resume_after(f);
     }
 };
@@ -96,9 +102,8 @@ struct IssetVar {
     template <Kind A>
     requires(A != Kind::None) static Next run(Frame* f, Next op) {
         f->opline = op;
-        vorn_string* name = variable_name<A>(f, op, true);
+        vorn_string* name = take_variable_name<A>(f, op, true);
         vval* variable = vorn_hash_find_ind(table_for(f, op), name);
-        free_operand<A>(operand1<A>(f, op));
         vorn_string_release(name);
         bool truth =
             op->extended_value & EMPTY_TEST ? !variable || !vorn_is_true(variable) : variable && is_set(variable);

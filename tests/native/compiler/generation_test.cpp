@@ -395,11 +395,11 @@ TEST_F(Generation, Statements) {
          R"(0 INIT_FCALL_BY_NAME _, "f" @0; 1 DO_FCALL_BY_NAME; 2 T1 = BOOL_NOT $a; 3 V2 = NEW "A", @8; )"
          "4 DO_FCALL 8; 5 FREE V2; 6 T4 = CONCAT $a, $b; 7 FREE T4"},
         {"global $a, $$b; static $c, $d = 1 + 2, $e = X; unset($a, $$b, $a['b'], $a->b, A::$b);",
-         R"(0 BIND_GLOBAL $a, "a" @0; 1 V0 = FETCH_W $b global, keeps name; 2 V2 = MAKE_REF V0; )"
-         "3 V1 = FETCH_W $b local; 4 ASSIGN_REF V1, V2; 5 BIND_STATIC $c by reference; "
+         R"(0 BIND_GLOBAL $a, "a" @0; 1 V0 = FETCH_W $b global, keeps name; 2 V1 = MAKE_REF V0; )"
+         "3 V2 = FETCH_W $b local; 4 ASSIGN_REF V2, V1; 5 BIND_STATIC $c by reference; "
          "6 BIND_STATIC $d +32 by reference; 7 BIND_STATIC $e +64 by reference; 8 UNSET_CV $a; "
          R"(9 UNSET_VAR $b local; 10 UNSET_DIM $a, "b"; 11 UNSET_OBJ $a, "b" @8; )"
-         R"(12 UNSET_STATIC_PROP "b", "A" @24; live T2 3-4)"},
+         R"(12 UNSET_STATIC_PROP "b", "A" @24; live T1 3-4)"},
         {"if ($a) echo 1; elseif ($b) echo 2; else echo 3;",
          "0 JMPZ $a, ->3; 1 ECHO 1; 2 JMP ->7; 3 JMPZ $b, ->6; 4 ECHO 2; 5 JMP ->7; 6 ECHO 3"},
         {"if ($a == 1) echo 1; else if ($b) echo 2; else if ($c) echo 3;",
