@@ -128,8 +128,7 @@ int64_t read_long(vorn_object* exception, vorn_known_string name) {
 
 // ---- the whole text ----
 
-// One exception in front of the text of those that came after it.
-vorn_string* describe(vorn_object* exception, const vorn_string* later) {
+vorn_string* describe(vorn_object* exception) {
     vorn_string* message = read_string(exception, VORN_STR_MESSAGE);
     vorn_string* file = read_string(exception, VORN_STR_FILE);
     int64_t line = read_long(exception, VORN_STR_LINE);
@@ -137,28 +136,36 @@ vorn_string* describe(vorn_object* exception, const vorn_string* later) {
 
     bool incomplete = (exception->ce == vorn_ce_type_error || exception->ce == vorn_ce_argument_count_error) &&
                       std::strstr(message->bytes, ", called in ");
-    vorn_string* text = vorn_strpprintf(0, "%s%s%s%s in %s:%ld\nStack trace:\n%s%s%s", exception->ce->name->bytes,
+    vorn_string* text = vorn_strpprintf(0, "%s%s%s%s in %s:%ld\nStack trace:\n%s", exception->ce->name->bytes,
                                         message->len ? ": " : "", message->bytes, incomplete ? " and defined" : "",
-                                        file->bytes, line, trace && trace->len ? trace->bytes : "#0 {main}\n",
-                                        later->len ? "\n\nNext " : "", later->bytes);
+                                        file->bytes, line, trace && trace->len ? trace->bytes : "#0 {main}\n");
     vorn_string_release_maybe(trace);
     vorn_string_release(file);
     vorn_string_release(message);
     return text;
 }
 
+// The first exception of the chain comes first, which is the last one that `exception` leads to.
 vorn_string* chain_text(vorn_object* exception) {
-    vorn_string* text = vorn_empty_string;
+    vval texts;
+    texts.set_new_array(vorn_new_array());
     auto is_marked = [](vorn_object* e) { return e->gc.has(GC_FLAG_PROTECTED); };
     for (vorn_object* e = exception; e && !is_marked(e); e = throwable_previous(e)) {
-        vorn_string* later = text;
-        text = describe(e, later);
-        vorn_string_release(later);
+        vval text;
+        text.set_string(describe(e));
+        vorn_hash_next_index_insert(texts.arr, &text);
         e->gc.type_word |= GC_FLAG_PROTECTED; // the chain may be a ring
     }
     for (vorn_object* e = exception; e && is_marked(e); e = throwable_previous(e))
         e->gc.type_word &= ~GC_FLAG_PROTECTED;
-    return text;
+
+    smart_str out{};
+    for (uint32_t i = texts.arr->used; i-- > 0;) {
+        smart_str_append(&out, texts.arr->data[i].val.str);
+        if (i) smart_str_append(&out, "\n\nNext ");
+    }
+    vval_release(&texts);
+    return smart_str_extract(&out);
 }
 
 // ---- methods ----
