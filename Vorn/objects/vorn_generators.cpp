@@ -227,6 +227,10 @@ const vorn_try_catch_element* pending_finally(const Frame* frame) {
     return found;
 }
 
+bool is_unwinding(const Frame* f) {
+    return f && f->func && f->func->is_user_code() && f->opline->opcode == VORN_HANDLE_EXCEPTION;
+}
+
 void generator_destroy_object(vorn_object* object) {
     vorn_generator* generator = as_generator(object);
     clear(&generator->values);
@@ -244,7 +248,12 @@ void generator_destroy_object(vorn_object* object) {
     frame->opline = opcodes + region->finally_op;
     generator->flags |= GEN_FORCED_CLOSE;
     bool open = vorn_destruction_suspend();
+    const vorn_op* before = executor_globals.instruction_before_exception;
+    bool was_unwinding = is_unwinding(executor_globals.current_execute_data);
     vorn_generator_resume(generator);
+    // What the block threw and caught is no business of a frame that unwinds already.
+    if (was_unwinding || !is_unwinding(executor_globals.current_execute_data))
+        executor_globals.instruction_before_exception = before;
     vorn_destruction_resume(open);
 }
 
