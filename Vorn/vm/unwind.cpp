@@ -126,7 +126,8 @@ vval* fast_call_variable(Frame* f, const vorn_try_catch_element& region) {
 
 void release_return_value(Frame* f, vval* fast_call) {
     if (fast_call->aux == VORN_INVALID_INDEX) return;
-    const vorn_op& caller = f->func->op_array.opcodes[fast_call->aux];
+    uint32_t from = std::exchange(fast_call->aux, VORN_INVALID_INDEX); // first: a destructor may throw
+    const vorn_op& caller = f->func->op_array.opcodes[from];
     if (caller.op2_type & OPERAND_TMPVAR) vval_release_nogc(f->slot(caller.op2));
 }
 

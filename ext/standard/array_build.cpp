@@ -345,9 +345,14 @@ void fn_array_splice(vorn_execute_data* frame, vval* return_value) {
     vval* replacement = nullptr;
     if (!read_args(frame, writable(list), offset, OPTIONAL, length, replacement)) return;
     vorn_array* values = nullptr;
+    vval original; // released last: a destructor may take the list away
+    original.set_undef();
     if (replacement) {
         replacement = vval_deref(replacement);
-        if (!replacement->is_array()) convert_to_array(replacement);
+        if (!replacement->is_array()) {
+            vval_copy(&original, replacement);
+            convert_to_array(replacement);
+        }
         values = replacement->arr;
     }
     kiv_section section = kiv_clamp_section(offset, length, vorn_array_count(list));
@@ -361,6 +366,7 @@ void fn_array_splice(vorn_execute_data* frame, vval* return_value) {
             vorn_hash_next_index_insert_new(fresh, &value);
         }
     });
+    vval_release(&original);
 }
 
 // ---- slicing ----
