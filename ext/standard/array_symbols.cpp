@@ -124,6 +124,7 @@ void fn_extract(vorn_execute_data* frame, vval* return_value) {
 
     // The variable that holds the array may be among those that are overwritten.
     vval* variable = vval_deref(frame->arg(1));
+    if (!variable->is_array()) return return_value->set_long(0); // the prefix's conversion took it away
     if (e.by_reference) vval_separate(variable);
     vval held;
     vval_copy(&held, variable);
