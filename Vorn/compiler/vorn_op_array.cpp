@@ -59,7 +59,7 @@ void destroy_op_array(vorn_op_array* op_array) {
     if (vorn_array* statics = op_array->static_variables; statics && !statics->is_immutable())
         if (--statics->gc.refcount == 0) vorn_array_destroy(statics);
     if (op_array->run_time_cache && !op_array->name) {
-        _efree(op_array->run_time_cache);
+        vorn_free_run_time_cache(op_array->run_time_cache);
         op_array->run_time_cache = nullptr;
     }
     if (!op_array->refcount || --*op_array->refcount > 0) return;

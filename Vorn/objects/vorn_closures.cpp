@@ -102,7 +102,7 @@ void closure_free_object(vorn_object* object) {
     vorn_object_std_dtor(object);
     if (closure->func.type == VORN_USER_FUNCTION) {
         vorn_op_array& code = closure->func.op_array;
-        if (code.fn_flags & VORN_FN_OWN_CACHE) _efree(std::exchange(code.run_time_cache, nullptr));
+        if (code.fn_flags & VORN_FN_OWN_CACHE) vorn_free_run_time_cache(std::exchange(code.run_time_cache, nullptr));
         destroy_op_array(&code);
     } else if (closure->orig_internal_handler == closure_call_magic) {
         vorn_string_release(closure->func.common.name);
@@ -290,7 +290,7 @@ void closure_call(Frame* frame, vval* result) {
             function.op_array.run_time_cache = static_cast<void**>(_ecalloc(1, function.op_array.cache_size));
         found.function_handler = &function;
         vorn_call_function(&call, &found);
-        if (is_user && other_scope) _efree(function.op_array.run_time_cache);
+        if (is_user && other_scope) vorn_free_run_time_cache(function.op_array.run_time_cache);
     }
     if (answer.is_undef()) return;
     vval_copy_deref(result, &answer);

@@ -44,6 +44,7 @@ struct {
     uint32_t roots; // entries in use
     uint32_t runs;
     uint32_t collected;
+    uint32_t walked; // records that the last collection looked through
 } gc_state;
 
 vorn_refcounted* record_of(entry e) { return reinterpret_cast<vorn_refcounted*>(e & ~MARK); }
@@ -131,8 +132,10 @@ void adapt_threshold(int freed) {
     if (freed >= worthwhile) {
         threshold = std::max(threshold, 2 * threshold_step) - threshold_step;
     } else if (threshold < max_threshold) {
-        uint32_t higher = std::min(threshold + threshold_step, max_threshold);
-        if (higher > gc_state.size) grow_buffer();
+        // Where much is in use, looking through it in vain must not happen often.
+        uint32_t step = std::max(threshold_step, gc_state.walked / 2);
+        uint32_t higher = std::min(threshold + step, max_threshold);
+        while (higher > gc_state.size && !gc_state.full) grow_buffer();
         if (higher <= gc_state.size) threshold = higher;
     }
 }
@@ -264,7 +267,7 @@ struct collection {
             paint(root, GREY);
             work_stack::mark bottom = stack.height();
             stack.push(root);
-            while (stack.is_above(bottom)) walk<GREY, -1>(stack.pop(), &stack);
+            for (; stack.is_above(bottom); ++gc_state.walked) walk<GREY, -1>(stack.pop(), &stack);
         }
     }
 
@@ -459,6 +462,7 @@ int vorn_gc_collect_cycles() {
     }
     if (gc_state.active) return 0;
     ++gc_state.runs;
+    gc_state.walked = 0;
     gc_state.active = true;
     compact();
     uint32_t count = 0;

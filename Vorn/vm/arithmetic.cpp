@@ -54,27 +54,41 @@ template <class O> VM_INLINE void on_longs(vval* r, int64_t a, int64_t b) {
 template <class O> struct Arithmetic {
     template <Kind A, Kind B>
     requires(taken(A) && taken(B) && (!O::commutative || ordered(A, B))) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
+        return compute<A, B>(f, op, result(f, op), op + 1);
+    }
+    template <Kind A, Kind B> static VM_INLINE Next compute(Frame* f, Next op, vval* r, Next next) {
+        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (VORN_LIKELY(a->tag_word == VVAL_LONG)) {
             if (VORN_LIKELY(b->tag_word == VVAL_LONG)) {
                 on_longs<O>(r, a->num, b->num);
-                return op + 1;
+                return next;
             }
             if (b->tag_word == VVAL_DOUBLE) {
                 r->set_double(O::on_doubles(static_cast<double>(a->num), b->dbl));
-                return op + 1;
+                return next;
             }
         } else if (a->tag_word == VVAL_DOUBLE) {
             if (VORN_LIKELY(b->tag_word == VVAL_DOUBLE)) {
                 r->set_double(O::on_doubles(a->dbl, b->dbl));
-                return op + 1;
+                return next;
             }
             if (b->tag_word == VVAL_LONG) {
                 r->set_double(O::on_doubles(a->dbl, static_cast<double>(b->num)));
-                return op + 1;
+                return next;
             }
         }
         return general<O::function, A, B>(f, op);
+    }
+};
+
+// The same where the result is assigned to a variable: it goes there at once.
+template <class O> struct ArithmeticAssign {
+    template <Kind A, Kind B>
+    requires requires(Frame* f, Next op) { Arithmetic<O>::template run<A, B>(f, op); }
+    static VM_INLINE Next run(Frame* f, Next op) {
+        vval* variable = f->slot(op[1].op1);
+        if (VORN_UNLIKELY(variable->is_counted())) return general<O::function, A, B>(f, op);
+        return Arithmetic<O>::template compute<A, B>(f, op, variable, op + 2);
     }
 };
 
@@ -225,5 +239,10 @@ const vm_entry vm_arithmetic[] = {
     variant<MUL_LONG_NO_OVERFLOW, TypedArithmetic<Times, Known::LongNoOverflow>>(),
     variant<MUL_LONG, TypedArithmetic<Times, Known::Long>>(),
     variant<MUL_DOUBLE, TypedArithmetic<Times, Known::Double>>(),
+    variant<ADD_ASSIGN, ArithmeticAssign<Plus>>(),
+    variant<SUB_ASSIGN, ArithmeticAssign<Minus>>(),
+    variant<MUL_ASSIGN, ArithmeticAssign<Times>>(),
+    variant<MOD_ASSIGN, vm_pair<Mod, vm_then_assign>>(),
+    variant<BW_AND_JMPZ, vm_pair<OnLongs<bitwise_and_function, bits_and, false, true>, vm_then_jump<false>>>(),
     {},
 };

@@ -1,5 +1,6 @@
 // Finding what is to be called, and preparing its frame.
 #include "call.h"
+#include "class_cache.h"
 
 #include "vorn_api.h"
 #include "vorn_closures.h"
@@ -314,8 +315,9 @@ struct InitMethodCall {
             if (VORN_LIKELY(value->is_object())) {
                 vorn_object* object = value->obj;
                 void** cache = cache_at(f, op->result);
+                bool is_known = vm_knows_class(cache, object->ce);
                 auto* method = static_cast<vorn_function*>(cache[1]);
-                if (VORN_LIKELY(cache[0] == object->ce && !method->has(VORN_FN_STATIC))) {
+                if (VORN_LIKELY(is_known && !method->has(VORN_FN_STATIC))) {
                     uint32_t size = vm_frame_size(op->extended_value, method);
                     if (VORN_LIKELY(vm_has_room(size))) {
                         if constexpr (A == Kind::Cv) ++object->gc.refcount; // a temporary's holder moves along

@@ -270,10 +270,29 @@ enum vm_variant : uint16_t {
     VM_NO_HANDLER_SLOT = 3920,
 };
 inline constexpr uint32_t VM_GENERIC_SLOTS = 3027;
-inline constexpr uint32_t VM_SLOTS = 3921;
 
-inline constexpr uint32_t vm_variant_rules(vm_variant v) {
+// Two instructions that often follow each other and share one handler, see vm_pair. Only vorn_vm_set_opcode_handler
+// chooses them; nobody outside knows these slots.
+enum vm_pair_slot : uint16_t {
+    VM_FIRST_PAIR = VM_NO_HANDLER_SLOT + 1,
+    ADD_ASSIGN = VM_FIRST_PAIR,
+    SUB_ASSIGN = ADD_ASSIGN + 25,
+    MUL_ASSIGN = SUB_ASSIGN + 25,
+    MOD_ASSIGN = MUL_ASSIGN + 25,
+    FETCH_DIM_R_ASSIGN = MOD_ASSIGN + 25,
+    FETCH_DIM_R_JMPZ = FETCH_DIM_R_ASSIGN + 25,
+    FETCH_DIM_R_JMPNZ = FETCH_DIM_R_JMPZ + 25,
+    FETCH_OBJ_R_ASSIGN = FETCH_DIM_R_JMPNZ + 25,
+    BW_AND_JMPZ = FETCH_OBJ_R_ASSIGN + 25,
+    POST_INC_FREE = BW_AND_JMPZ + 25,
+    POST_DEC_FREE = POST_INC_FREE + 5,
+    VM_SLOTS = POST_DEC_FREE + 5,
+};
+
+inline constexpr uint32_t vm_variant_rules(uint32_t v) {
     constexpr uint32_t both = RULE_OP1 | RULE_OP2;
+    if (v >= POST_INC_FREE) return RULE_OP1;
+    if (v >= VM_FIRST_PAIR) return v == MUL_ASSIGN || v == BW_AND_JMPZ ? both | RULE_COMMUTATIVE : both;
     if (v < ADD_LONG_NO_OVERFLOW) return 0;
     if (v < SUB_LONG_NO_OVERFLOW) return both | RULE_COMMUTATIVE;
     if (v < MUL_LONG_NO_OVERFLOW) return both;
@@ -343,9 +362,42 @@ template <vorn_opcode Opcode, class Op> constexpr vm_entry instruction() {
     constexpr uint32_t rules = vm_rules.rules[Opcode];
     return {Opcode, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
 }
-template <vm_variant Variant, class Op> constexpr vm_entry variant() {
+template <uint16_t Variant, class Op> constexpr vm_entry variant() {
     constexpr uint32_t rules = vm_variant_rules(Variant);
     return {Variant, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
+}
+
+// ---- two instructions at once ----
+
+// Runs First, and the instruction behind it in the same handler when Then can do that without a call; else Then gives
+// that instruction back, to be run as ever.
+template <class First, Next (*Then)(Frame*, Next)> struct vm_pair {
+    template <Kind... Kinds>
+    requires requires(Frame* f, Next op) { First::template run<Kinds...>(f, op); }
+    static VM_INLINE Next run(Frame* f, Next op) {
+        Next next = First::template run<Kinds...>(f, op);
+        return VORN_LIKELY(next == op + 1) ? Then(f, next) : next;
+    }
+};
+
+// VORN_ASSIGN of a temporary to a variable; nobody wants the result.
+VM_INLINE Next vm_then_assign(Frame* f, Next op) {
+    vval *target = f->slot(op->op1), *value = f->slot(op->op2);
+    if (VORN_UNLIKELY(target->is_counted() || value->is_reference())) return op;
+    vval_move(target, value);
+    return op + 1;
+}
+// VORN_FREE
+VM_INLINE Next vm_then_free(Frame* f, Next op) { return VORN_LIKELY(!f->slot(op->op1)->is_counted()) ? op + 1 : op; }
+// VORN_JMPZ or VORN_JMPNZ
+template <bool When> VM_INLINE Next vm_then_jump(Frame* f, Next op) {
+    const vval* value = f->slot(op->op1);
+    bool truth = value->tag == VVAL_TRUE;
+    if (value->tag > VVAL_TRUE) {
+        if (VORN_UNLIKELY(value->tag != VVAL_LONG)) return op;
+        truth = value->num != 0;
+    }
+    return truth == When ? jump(f, op, op->op2) : op + 1;
 }
 
 // The families, one for each file of instructions.

@@ -277,5 +277,8 @@ const vm_entry vm_element[] = {
     instruction<VORN_FETCH_DIM_FUNC_ARG, FetchArgument>(),
     instruction<VORN_ISSET_ISEMPTY_DIM_OBJ, Isset>(),
     variant<FETCH_DIM_R_INDEX, FetchIndex>(),
+    variant<FETCH_DIM_R_ASSIGN, vm_pair<Fetch<FETCH_R>, vm_then_assign>>(),
+    variant<FETCH_DIM_R_JMPZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<false>>>(),
+    variant<FETCH_DIM_R_JMPNZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<true>>>(),
     {},
 };

@@ -57,6 +57,48 @@ uint32_t generic_slot(uint8_t opcode, const vorn_op* op) {
     return slot_number(layout.first[opcode], vm_rules.rules[opcode], op);
 }
 
+// The slots of the pair that these two instructions make, or 0.
+uint32_t pair_with_next(const vorn_op* op) {
+    const vorn_op* next = op + 1;
+    switch (op->opcode) {
+    case VORN_ADD:
+    case VORN_SUB:
+    case VORN_MUL:
+    case VORN_MOD:
+    case VORN_BW_AND:
+    case VORN_FETCH_DIM_R:
+    case VORN_FETCH_OBJ_R:
+    case VORN_POST_INC:
+    case VORN_POST_DEC: break;
+    default: return 0;
+    }
+    if (mapped_opcode[next->opcode] != next->opcode) return 0;
+    switch (next->opcode) {
+    case VORN_ASSIGN:
+        if (next->op1_type != OPERAND_CV || next->op2_type != op->result_type || next->op2 != op->result ||
+            result_used(next))
+            return 0;
+        switch (op->opcode) {
+        case VORN_ADD: return ADD_ASSIGN;
+        case VORN_SUB: return SUB_ASSIGN;
+        case VORN_MUL: return MUL_ASSIGN;
+        case VORN_MOD: return MOD_ASSIGN;
+        case VORN_FETCH_DIM_R: return FETCH_DIM_R_ASSIGN;
+        case VORN_FETCH_OBJ_R: return FETCH_OBJ_R_ASSIGN;
+        default: return 0;
+        }
+    case VORN_JMPZ:
+    case VORN_JMPNZ:
+        if (next->op1_type != op->result_type || next->op1 != op->result) return 0;
+        if (op->opcode == VORN_FETCH_DIM_R) return next->opcode == VORN_JMPZ ? FETCH_DIM_R_JMPZ : FETCH_DIM_R_JMPNZ;
+        return op->opcode == VORN_BW_AND && next->opcode == VORN_JMPZ ? BW_AND_JMPZ : 0;
+    case VORN_FREE:
+        if (next->op1 != op->result) return 0;
+        return op->opcode == VORN_POST_INC ? POST_INC_FREE : op->opcode == VORN_POST_DEC ? POST_DEC_FREE : 0;
+    default: return 0;
+    }
+}
+
 void order_operands(vorn_op* op) {
     if (op->op1_type < op->op2_type) {
         std::swap(op->op1, op->op2);
@@ -184,13 +226,14 @@ int vorn_vm_kind() { return 4; }
 void vorn_vm_set_opcode_handler(vorn_op* op) {
     uint8_t opcode = mapped_opcode[op->opcode];
     if (op->opcode < VORN_OPCODE_COUNT && vm_rules.rules[op->opcode] & RULE_COMMUTATIVE) order_operands(op);
-    op->handler = address(generic_slot(opcode, op));
+    uint32_t pair = opcode == op->opcode ? pair_with_next(op) : 0;
+    op->handler = address(pair ? slot_number(pair, vm_variant_rules(pair), op) : generic_slot(opcode, op));
 }
 
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info) {
     uint32_t chosen = mapped_opcode[op->opcode] == op->opcode ? variant_for(op, op1_info, op2_info, res_info) : 0;
     if (!chosen) return vorn_vm_set_opcode_handler(op);
-    uint32_t rules = vm_variant_rules(static_cast<vm_variant>(chosen));
+    uint32_t rules = vm_variant_rules(chosen);
     if ((rules | vm_rules.rules[op->opcode]) & RULE_COMMUTATIVE) order_operands(op);
     op->handler = address(slot_number(chosen, rules, op));
 }
@@ -218,7 +261,9 @@ void vorn_serialize_opcode_handler(vorn_op* op) {
 }
 void vorn_deserialize_opcode_handler(vorn_op* op) { op->handler = address(reinterpret_cast<uintptr_t>(op->handler)); }
 const void* vorn_get_opcode_handler_func(const vorn_op* op) {
-    return reinterpret_cast<const void*>(slots[slot_of_handler(op->handler)].step);
+    uint32_t slot = slot_of_handler(op->handler);
+    if (slot >= VM_FIRST_PAIR) slot = generic_slot(op->opcode, op); // one instruction
+    return reinterpret_cast<const void*>(slots[slot].step);
 }
 const vorn_op* vorn_get_halt_op() { return &vm_halt_op; }
 

@@ -134,5 +134,7 @@ const vm_entry vm_increment[] = {
     variant<POST_DEC_LONG_NO_OVERFLOW, TypedPost<Down, Known::LongNoOverflow>>(),
     variant<POST_DEC_LONG, TypedPost<Down, Known::Long>>(),
     variant<POST_DEC_NUMBER, TypedPost<Down, Known::Number>>(),
+    variant<POST_INC_FREE, vm_pair<Post<Up>, vm_then_free>>(),
+    variant<POST_DEC_FREE, vm_pair<Post<Down>, vm_then_free>>(),
     {},
 };

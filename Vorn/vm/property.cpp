@@ -264,5 +264,6 @@ const vm_entry vm_property[] = {
     instruction<VORN_FETCH_OBJ_FUNC_ARG, FetchArgument>(),
     instruction<VORN_FETCH_THIS, FetchThis>(),
     instruction<VORN_ISSET_ISEMPTY_THIS, IssetThis>(),
+    variant<FETCH_OBJ_R_ASSIGN, vm_pair<Fetch<FETCH_R>, vm_then_assign>>(),
     {},
 };

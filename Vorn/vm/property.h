@@ -2,6 +2,7 @@
 // of the run-time cache that go with a literal name.
 #pragma once
 
+#include "class_cache.h"
 #include "place.h"
 
 // ---- fast paths: no call; null also for what only a slow part can tell ----
@@ -21,7 +22,7 @@ template <Kind A> VM_INLINE vorn_object* vm_object_to_write(Frame* f, Next op) {
 }
 
 VM_INLINE vval* vm_peek_property(vorn_object* object, const vorn_string* name, void** cache) {
-    if (VORN_UNLIKELY(cache[0] != object->ce)) return nullptr;
+    if (VORN_UNLIKELY(!vm_knows_class(cache, object->ce))) return nullptr;
     auto place = reinterpret_cast<intptr_t>(cache[1]);
     if (VORN_LIKELY(place > 0)) {
         vval* cell = object->slot(static_cast<uint32_t>(place));

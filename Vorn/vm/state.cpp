@@ -84,6 +84,7 @@ void vorn_executor_activate() {
     eg.error_handling = EH_NORMAL;
     eg.flags = 0;
     vorn_vm_stack_init();
+    vorn_forget_findings();
     vorn_hash_init(&eg.symbol_table, 64, vval_ptr_dtor);
     vorn_llist_apply(&vorn_extensions, call_extension_activate);
     vorn_hash_init(&eg.included_files, 8, nullptr);

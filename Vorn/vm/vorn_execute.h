@@ -135,6 +135,8 @@ void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_arr
 void vorn_init_code_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
 void vorn_init_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
 void vorn_free_compiled_variables(vorn_execute_data* frame);
+void vorn_free_run_time_cache(void** cache);
+void vorn_forget_findings(); // those about classes, kept beside the run-time caches
 void vorn_clean_and_cache_symbol_table(vorn_array* table);
 // Releases what is in hand at an instruction of a frame that won't go on there; catch_op_num 0: all of it.
 void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
