@@ -12,6 +12,15 @@ struct sorter {
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
+    // An element begins with a pointer as a rule, and what it points to lies anywhere in memory: it is fetched while the
+    // one before is compared. Anything else does no harm.
+    void expect(const char* element) const {
+        const void* content;
+        if (size < sizeof content) return;
+        std::memcpy(&content, element, sizeof content);
+        __builtin_prefetch(content);
+    }
+
     bool order(char* a, char* b) const { // true when it had to swap
         if (!above(a, b)) return false;
         swap(a, b);
@@ -81,10 +90,10 @@ struct sorter {
     char* partition(char* begin, char* end) const {
         char *pivot = begin + size, *i = pivot + size, *j = end - size;
         for (;;) {
-            for (; above(pivot, i);)
+            for (; expect(i + size), above(pivot, i);)
                 if ((i += size) == j) return i;
             if ((j -= size) == i) return i;
-            for (; above(j, pivot);)
+            for (; expect(j - size), above(j, pivot);)
                 if ((j -= size) == i) return i;
             swap(i, j);
             if ((i += size) == j) return i;

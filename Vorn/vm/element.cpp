@@ -235,23 +235,38 @@ struct Isset {
         if constexpr (A == Kind::Cv) container = vval_deref(container);
         if (VORN_UNLIKELY(!container->is_array())) return vm_second<general>(f, op);
 
-        bool unsure, truth, empty = op->extended_value & EMPTY_TEST;
+        bool unsure, truth;
         vval* found = vm_peek(container->arr, index, &unsure);
+        if (!found && (unsure || vm_may_be_integer(index, B == Kind::Const))) return vm_second<by_text>(f, op);
+        if (VORN_UNLIKELY(!settles(op, found, &truth))) return vm_second<general>(f, op);
+        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
+        return branch_on(f, op, truth);
+    }
+    // False for a value that takes more than a look.
+    static VM_INLINE bool settles(Next op, const vval* found, bool* truth) {
         if (!found) {
-            if (unsure || vm_may_be_integer(index, B == Kind::Const)) return vm_second<general>(f, op);
-            truth = empty;
-        } else if (!empty) {
-            if (VORN_UNLIKELY(found->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
-            truth = found->tag > VVAL_NULL;
+            *truth = op->extended_value & EMPTY_TEST;
+        } else if (!(op->extended_value & EMPTY_TEST)) {
+            if (VORN_UNLIKELY(found->tag >= VVAL_REFERENCE)) return false;
+            *truth = found->tag > VVAL_NULL;
         } else if (found->is_string()) {
             const vorn_string* text = found->str;
-            truth = text->len == 0 || (text->len == 1 && text->bytes[0] == '0');
+            *truth = text->len == 0 || (text->len == 1 && text->bytes[0] == '0');
         } else if (found->tag <= VVAL_LONG) {
-            truth = found->is_long() ? found->num == 0 : !found->is_true();
+            *truth = found->is_long() ? found->num == 0 : !found->is_true();
         } else {
-            return vm_second<general>(f, op);
+            return false;
         }
-        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
+        return true;
+    }
+    // A key that is another string than the one the element was stored with.
+    static VM_SECOND Next by_text(Frame* f, Next op) {
+        const vval* container = vval_deref(operand_at(f, op, op->op1_type, op->op1));
+        const vval* index = operand_at(f, op, op->op2_type, op->op2);
+        bool owned = (op->op1_type | op->op2_type) & OPERAND_TMPVAR, literal = op->op2_type == OPERAND_CONST, truth;
+        if (owned || !container->is_array() || !index->is_string() || vm_may_be_integer(index, literal))
+            return general(f, op);
+        if (!settles(op, vm_find_by_text(container->arr, index, literal), &truth)) return general(f, op);
         return branch_on(f, op, truth);
     }
     static VM_SECOND Next general(Frame* f, Next op) {
