@@ -208,8 +208,8 @@ void* vorn_mm_map_aligned(size_t size) {
         got += front;
         if (spare > front) unmap(got + size, spare - front);
     }
-    // A heap that outgrows its first chunk fills most of the next ones, and fewer pages take less time to fault in and to
-    // find again.
+    // A heap that outgrows its first chunk fills most of the next ones, and fewer pages take less time to fault in and
+    // to find again.
     if (huge_pages || current_heap) madvise(got, size, MADV_HUGEPAGE);
     return got;
 }

@@ -12,8 +12,8 @@ struct sorter {
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
-    // An element begins with a pointer as a rule, and what it points to lies anywhere in memory: it is fetched while the
-    // one before is compared. Anything else does no harm.
+    // An element begins with a pointer as a rule, and what it points to lies anywhere in memory: it is fetched while
+    // the one before is compared. Anything else does no harm.
     void expect(const char* element) const {
         const void* content;
         if (size < sizeof content) return;

@@ -11,7 +11,8 @@ finding findings[256];
 bool is_empty = true;
 
 finding& place_of(void** cache, const void* ce) {
-    return findings[((reinterpret_cast<uintptr_t>(cache) + reinterpret_cast<uintptr_t>(ce)) >> 4) % std::size(findings)];
+    uintptr_t both = reinterpret_cast<uintptr_t>(cache) + reinterpret_cast<uintptr_t>(ce);
+    return findings[both / 16 % std::size(findings)];
 }
 
 } // namespace

@@ -282,7 +282,9 @@ enum vm_pair_slot : uint16_t {
     FETCH_DIM_R_ASSIGN = MOD_ASSIGN + 25,
     FETCH_DIM_R_JMPZ = FETCH_DIM_R_ASSIGN + 25,
     FETCH_DIM_R_JMPNZ = FETCH_DIM_R_JMPZ + 25,
-    FETCH_OBJ_R_ASSIGN = FETCH_DIM_R_JMPNZ + 25,
+    FETCH_DIM_R_JMPZ_EX = FETCH_DIM_R_JMPNZ + 25,
+    FETCH_DIM_R_JMPNZ_EX = FETCH_DIM_R_JMPZ_EX + 25,
+    FETCH_OBJ_R_ASSIGN = FETCH_DIM_R_JMPNZ_EX + 25,
     BW_AND_JMPZ = FETCH_OBJ_R_ASSIGN + 25,
     POST_INC_FREE = BW_AND_JMPZ + 25,
     POST_DEC_FREE = POST_INC_FREE + 5,
@@ -389,14 +391,15 @@ VM_INLINE Next vm_then_assign(Frame* f, Next op) {
 }
 // VORN_FREE
 VM_INLINE Next vm_then_free(Frame* f, Next op) { return VORN_LIKELY(!f->slot(op->op1)->is_counted()) ? op + 1 : op; }
-// VORN_JMPZ or VORN_JMPNZ
-template <bool When> VM_INLINE Next vm_then_jump(Frame* f, Next op) {
+// VORN_JMPZ and its like
+template <bool When, bool Ex = false> VM_INLINE Next vm_then_jump(Frame* f, Next op) {
     const vval* value = f->slot(op->op1);
     bool truth = value->tag == VVAL_TRUE;
     if (value->tag > VVAL_TRUE) {
         if (VORN_UNLIKELY(value->tag != VVAL_LONG)) return op;
         truth = value->num != 0;
     }
+    if constexpr (Ex) result(f, op)->set_bool(truth);
     return truth == When ? jump(f, op, op->op2) : op + 1;
 }
 

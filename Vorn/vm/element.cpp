@@ -295,5 +295,7 @@ const vm_entry vm_element[] = {
     variant<FETCH_DIM_R_ASSIGN, vm_pair<Fetch<FETCH_R>, vm_then_assign>>(),
     variant<FETCH_DIM_R_JMPZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<false>>>(),
     variant<FETCH_DIM_R_JMPNZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<true>>>(),
+    variant<FETCH_DIM_R_JMPZ_EX, vm_pair<Fetch<FETCH_R>, vm_then_jump<false, true>>>(),
+    variant<FETCH_DIM_R_JMPNZ_EX, vm_pair<Fetch<FETCH_R>, vm_then_jump<true, true>>>(),
     {},
 };

@@ -57,46 +57,38 @@ uint32_t generic_slot(uint8_t opcode, const vorn_op* op) {
     return slot_number(layout.first[opcode], vm_rules.rules[opcode], op);
 }
 
-// The slots of the pair that these two instructions make, or 0.
+// The first slot of the pair that these two instructions make, or 0.
 uint32_t pair_with_next(const vorn_op* op) {
+    struct pair {
+        uint8_t first, second;
+        uint16_t slot;
+    };
+    static constexpr pair pairs[] = {
+        {VORN_ADD, VORN_ASSIGN, ADD_ASSIGN},
+        {VORN_SUB, VORN_ASSIGN, SUB_ASSIGN},
+        {VORN_MUL, VORN_ASSIGN, MUL_ASSIGN},
+        {VORN_MOD, VORN_ASSIGN, MOD_ASSIGN},
+        {VORN_FETCH_DIM_R, VORN_ASSIGN, FETCH_DIM_R_ASSIGN},
+        {VORN_FETCH_OBJ_R, VORN_ASSIGN, FETCH_OBJ_R_ASSIGN},
+        {VORN_FETCH_DIM_R, VORN_JMPZ, FETCH_DIM_R_JMPZ},
+        {VORN_FETCH_DIM_R, VORN_JMPNZ, FETCH_DIM_R_JMPNZ},
+        {VORN_FETCH_DIM_R, VORN_JMPZ_EX, FETCH_DIM_R_JMPZ_EX},
+        {VORN_FETCH_DIM_R, VORN_JMPNZ_EX, FETCH_DIM_R_JMPNZ_EX},
+        {VORN_BW_AND, VORN_JMPZ, BW_AND_JMPZ},
+        {VORN_POST_INC, VORN_FREE, POST_INC_FREE},
+        {VORN_POST_DEC, VORN_FREE, POST_DEC_FREE},
+    };
     const vorn_op* next = op + 1;
-    switch (op->opcode) {
-    case VORN_ADD:
-    case VORN_SUB:
-    case VORN_MUL:
-    case VORN_MOD:
-    case VORN_BW_AND:
-    case VORN_FETCH_DIM_R:
-    case VORN_FETCH_OBJ_R:
-    case VORN_POST_INC:
-    case VORN_POST_DEC: break;
-    default: return 0;
+    for (const pair& p : pairs) {
+        if (p.first != op->opcode || p.second != next->opcode) continue;
+        bool assigns = next->opcode == VORN_ASSIGN, takes_result;
+        if (assigns) takes_result = next->op2_type == op->result_type && next->op2 == op->result;
+        else takes_result = next->op1_type == op->result_type && next->op1 == op->result;
+        if (!takes_result || mapped_opcode[next->opcode] != next->opcode) return 0; // an extension's handler runs alone
+        if (assigns && (next->op1_type != OPERAND_CV || result_used(next))) return 0;
+        return p.slot;
     }
-    if (mapped_opcode[next->opcode] != next->opcode) return 0;
-    switch (next->opcode) {
-    case VORN_ASSIGN:
-        if (next->op1_type != OPERAND_CV || next->op2_type != op->result_type || next->op2 != op->result ||
-            result_used(next))
-            return 0;
-        switch (op->opcode) {
-        case VORN_ADD: return ADD_ASSIGN;
-        case VORN_SUB: return SUB_ASSIGN;
-        case VORN_MUL: return MUL_ASSIGN;
-        case VORN_MOD: return MOD_ASSIGN;
-        case VORN_FETCH_DIM_R: return FETCH_DIM_R_ASSIGN;
-        case VORN_FETCH_OBJ_R: return FETCH_OBJ_R_ASSIGN;
-        default: return 0;
-        }
-    case VORN_JMPZ:
-    case VORN_JMPNZ:
-        if (next->op1_type != op->result_type || next->op1 != op->result) return 0;
-        if (op->opcode == VORN_FETCH_DIM_R) return next->opcode == VORN_JMPZ ? FETCH_DIM_R_JMPZ : FETCH_DIM_R_JMPNZ;
-        return op->opcode == VORN_BW_AND && next->opcode == VORN_JMPZ ? BW_AND_JMPZ : 0;
-    case VORN_FREE:
-        if (next->op1 != op->result) return 0;
-        return op->opcode == VORN_POST_INC ? POST_INC_FREE : op->opcode == VORN_POST_DEC ? POST_DEC_FREE : 0;
-    default: return 0;
-    }
+    return 0;
 }
 
 void order_operands(vorn_op* op) {

@@ -141,8 +141,9 @@ void fn_ord(vorn_execute_data* frame, vval* return_value) {
 // What is no number counts as 0.
 void fn_chr(vorn_execute_data* frame, vval* return_value) {
     if (frame->num_args() != 1) return vorn_wrong_param_count();
-    int64_t codepoint;
-    if (!vorn_parse_arg_long_slow(frame->arg(1), &codepoint)) codepoint = 0;
+    const vval* arg = frame->arg(1);
+    int64_t codepoint = arg->num;
+    if (!arg->is_long() && !vorn_parse_arg_long_slow(frame->arg(1), &codepoint)) codepoint = 0;
     return_value->set_interned(vorn_one_char_string[codepoint & 255]);
 }
 
