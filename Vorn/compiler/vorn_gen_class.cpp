@@ -353,7 +353,7 @@ void bind_traits_and_interfaces(vorn_class_entry* ce, vnode* class_operand, vorn
     if (ce->num_traits) {
         ce->num_traits = 0;
         ce->traits = nullptr;
-        ce->ce_flags |= VORN_CLASS_USES_TRAITS;
+        ce->ce_flags |= VORN_CLASS_USES_TRAITS | VORN_CLASS_LACKS_TRAITS;
         on_class(VORN_BIND_TRAITS, class_operand);
     }
     bool must_be_whole = !ce->has(VORN_CLASS_INTERFACE | VORN_CLASS_EXPLICIT_ABSTRACT);

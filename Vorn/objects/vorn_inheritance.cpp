@@ -249,6 +249,9 @@ void check_parent(const vorn_class_entry* ce, const vorn_class_entry* parent) {
         vorn_error_noreturn(E_COMPILE_ERROR, "Class %s cannot extend from trait %s", name, parent_name);
     } else if (parent->has(VORN_CLASS_FINAL)) {
         vorn_error_noreturn(E_COMPILE_ERROR, "Class %s may not inherit from final class (%s)", name, parent_name);
+    } else if (parent->has(VORN_CLASS_LACKS_TRAITS)) {
+        vorn_error_noreturn(E_COMPILE_ERROR, "Class %s cannot extend class %s before its traits are loaded", name,
+                            parent_name);
     }
 }
 

@@ -13,6 +13,7 @@ enum vorn_class_flag : uint32_t {
     VORN_CLASS_TRAIT = 0x80,
     VORN_CLASS_ANONYMOUS = 0x100,
     VORN_CLASS_ANON_BOUND = 0x200, // an anonymous class whose declaration has run
+    VORN_CLASS_LACKS_TRAITS = 0x400, // traits are still to be bound: neither objects nor children yet
     VORN_CLASS_IMPLEMENTS_INTERFACES = 0x80000, // interfaces are bound after the declaration
     VORN_CLASS_CONSTANTS_UPDATED = 0x100000,    // constant expressions of constants and defaults are evaluated
     VORN_CLASS_USES_TRAITS = 0x400000,          // traits are bound after the declaration

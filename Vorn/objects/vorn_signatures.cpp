@@ -149,7 +149,7 @@ vorn_string* vorn_describe_function(const vorn_function* function) {
     smart_str out{};
     if (function->has(VORN_FN_RETURN_REFERENCE)) smart_str_append(&out, "& ");
     if (head.scope) {
-        smart_str_append(&out, head.scope->name);
+        smart_str_append(&out, head.scope->name->bytes); // what follows a NUL says where an anonymous class lies
         smart_str_append(&out, "::");
     }
     smart_str_append(&out, head.name);

@@ -355,7 +355,10 @@ void vorn_do_implement_trait(vorn_class_entry* ce, vorn_class_entry* trait) {
 }
 
 void vorn_do_bind_traits(vorn_class_entry* ce) {
-    if (!ce->num_traits) return;
+    if (!ce->num_traits) {
+        ce->ce_flags &= ~VORN_CLASS_LACKS_TRAITS;
+        return;
+    }
     binding b{ce, static_cast<vorn_array**>(_ecalloc(ce->num_traits, sizeof(vorn_array*))), nullptr, nullptr};
     read_precedences(&b);
     read_aliases(&b);
@@ -364,6 +367,7 @@ void vorn_do_bind_traits(vorn_class_entry* ce) {
     _efree(b.exclusions);
     _efree(b.resolved);
     bind_properties(ce);
+    ce->ce_flags &= ~VORN_CLASS_LACKS_TRAITS;
     vorn_check_abstract_methods(ce);
     vorn_warn_old_style_constructor(ce);
     ce->ce_flags &= ~VORN_CLASS_IMPLICIT_ABSTRACT;

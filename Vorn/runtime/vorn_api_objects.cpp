@@ -65,10 +65,11 @@ int object_init_ex(vval* cell, vorn_class_entry* ce) { return object_and_propert
 int object_and_properties_init(vval* cell, vorn_class_entry* ce, vorn_array* properties) {
     cell->set_null();
     constexpr uint32_t abstract = VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT;
-    if (VORN_UNLIKELY(ce->has(VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | abstract))) {
+    if (VORN_UNLIKELY(ce->has(VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | abstract | VORN_CLASS_LACKS_TRAITS))) {
         const char* kind = ce->has(VORN_CLASS_INTERFACE) ? "interface"
                            : ce->has(VORN_CLASS_TRAIT)   ? "trait"
-                                                         : "abstract class";
+                           : ce->has(abstract)           ? "abstract class"
+                                                         : "class before its traits are loaded:";
         vorn_throw_error(nullptr, "Cannot instantiate %s %s", kind, ce->name->bytes);
         return FAILURE;
     }

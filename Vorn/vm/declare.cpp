@@ -29,7 +29,7 @@ extern "C" void vorn_check_abstract_methods(vorn_class_entry* ce) {
     for (int i = 0; i < 3 && named[i]; ++i) {
         if (i) smart_str_append(&names, ", ");
         if (named[i]->common.scope) {
-            smart_str_append(&names, named[i]->common.scope->name);
+            smart_str_append(&names, named[i]->common.scope->name->bytes);
             smart_str_append(&names, "::");
         }
         smart_str_append(&names, named[i]->common.name);

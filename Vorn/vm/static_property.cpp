@@ -40,7 +40,7 @@ vval* find(Frame* f, Next op, uint32_t cache_offset, bool silent) {
     vorn_string* name = take_name(f, op);
     vval* cell = vorn_std_get_static_property(ce, name, silent);
     vorn_string_release(name);
-    if (cell && literal) {
+    if (cell && literal && !ce->has(VORN_CLASS_LACKS_TRAITS)) { // theirs will move it
         cache[0] = ce;
         cache[1] = cell;
     }
