@@ -1,5 +1,5 @@
 // An engine extension that writes down what happens to it. Tests change its records to see it refused.
-#include "tests/native/engine.h"
+#include "native/engine.h"
 #include "vorn_extensions.h"
 
 extern "C" {
