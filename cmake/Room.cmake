@@ -38,7 +38,9 @@ endfunction()
 # kiv_link_rooms(TARGET [room ...]): the objects of these rooms, or of every room, and the libraries they call.
 function(kiv_link_rooms target)
   set(rooms ${ARGN})
-  if(NOT rooms)
+  if(rooms) # what they call in the other rooms has the address null
+    target_link_options(${target} PRIVATE -Wl,--unresolved-symbols=ignore-all)
+  else()
     get_property(rooms GLOBAL PROPERTY KIV_ROOMS)
   endif()
   get_property(libraries GLOBAL PROPERTY KIV_LIBRARIES)
@@ -47,6 +49,4 @@ function(kiv_link_rooms target)
   endforeach()
   list(REMOVE_DUPLICATES libraries)
   target_link_libraries(${target} PRIVATE ${libraries} dl m)
-  # Until every room stands, a function that is not there yet has the address null.
-  target_link_options(${target} PRIVATE -Wl,--unresolved-symbols=ignore-all)
 endfunction()
