@@ -175,22 +175,13 @@ struct error_origin {
     const char* function; // null: it has none
 };
 
-const char* name_of_include(int kind) {
-    switch (kind) {
-    case INCLUDE_EVAL: return "eval";
-    case INCLUDE_INCLUDE: return "include";
-    case INCLUDE_INCLUDE_ONCE: return "include_once";
-    case INCLUDE_REQUIRE: return "require";
-    case INCLUDE_REQUIRE_ONCE: return "require_once";
-    default: return "Unknown";
-    }
-}
-
 error_origin find_origin() {
     const vorn_execute_data* frame = executor_globals.current_execute_data;
     if (frame && frame->func && frame->func->is_user_code() && frame->opline &&
-        frame->opline->opcode == VORN_INCLUDE_OR_EVAL)
-        return {"", "", name_of_include(static_cast<int>(frame->opline->extended_value))};
+        frame->opline->opcode == VORN_INCLUDE_OR_EVAL) {
+        const char* word = vorn_include_word(static_cast<int>(frame->opline->extended_value));
+        return {"", "", word ? word : "Unknown"};
+    }
     const char* function = get_active_function_name();
     if (!function || !*function) return {"", "", nullptr};
     const char* separator = "";

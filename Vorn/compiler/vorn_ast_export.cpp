@@ -673,17 +673,6 @@ const char* magic_constant(uint16_t token) {
     }
 }
 
-const char* include_word(uint16_t kind) {
-    switch (kind) {
-    case INCLUDE_EVAL: return "eval";
-    case INCLUDE_INCLUDE: return "include";
-    case INCLUDE_INCLUDE_ONCE: return "include_once";
-    case INCLUDE_REQUIRE: return "require";
-    case INCLUDE_REQUIRE_ONCE: return "require_once";
-    default: return nullptr;
-    }
-}
-
 void write_unknown(smart_str* out, vorn_ast* ast, place at) {
     put(out, "$");
     if (!vorn_ast_is_special(ast) && vorn_ast_child_count(ast) && ast->child[0])
@@ -753,7 +742,7 @@ void write_plain(smart_str* out, vorn_ast* ast, const vorn_ast* parent, place at
         if (child[0]) write_in_parentheses(out, child[0], at);
         return;
     case VORN_AST_INCLUDE_OR_EVAL:
-        if (const char* word = include_word(ast->attr)) {
+        if (const char* word = vorn_include_word(ast->attr)) {
             put(out, word);
             return write_in_parentheses(out, child[0], at);
         }

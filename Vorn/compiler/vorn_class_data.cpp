@@ -95,22 +95,7 @@ void free_internal_class(vorn_class_entry* ce) {
 
 extern "C" {
 
-void vorn_initialize_class_data(vorn_class_entry* ce, bool clear_hooks) {
-    bool persistent = ce->type == VORN_INTERNAL_CLASS;
-    ce->refcount = 1;
-    ce->ce_flags = VORN_CLASS_CONSTANTS_UPDATED;
-    if (compiler_globals.compiler_options & VORN_COMPILE_GUARDS) ce->ce_flags |= VORN_CLASS_USES_GUARDS;
-    ce->default_properties_table = nullptr;
-    ce->default_static_members_table = nullptr;
-    ce->static_members_table = nullptr; // a script class has them where its defaults are
-    ce->default_properties_count = 0;
-    ce->default_static_members_count = 0;
-    vorn_hash_init(&ce->properties_info, 8, persistent ? free_property_info : nullptr, persistent);
-    vorn_hash_init(&ce->constants_table, 8, nullptr, persistent);
-    vorn_hash_init(&ce->function_table, 8, vorn_function_dtor, persistent);
-    if (!persistent) ce->info.user.doc_comment = nullptr;
-    if (!clear_hooks) return;
-
+void vorn_clear_class_hooks(vorn_class_entry* ce) {
     ce->parent = nullptr;
     for (vorn_function** method :
          {&ce->constructor, &ce->destructor, &ce->clone, &ce->magic_get, &ce->magic_set, &ce->magic_unset,
@@ -129,6 +114,25 @@ void vorn_initialize_class_data(vorn_class_entry* ce, bool clear_hooks) {
     ce->traits = nullptr;
     ce->trait_aliases = nullptr;
     ce->trait_precedences = nullptr;
+}
+
+void vorn_initialize_class_data(vorn_class_entry* ce, bool clear_hooks) {
+    bool persistent = ce->type == VORN_INTERNAL_CLASS;
+    ce->refcount = 1;
+    ce->ce_flags = VORN_CLASS_CONSTANTS_UPDATED;
+    if (compiler_globals.compiler_options & VORN_COMPILE_GUARDS) ce->ce_flags |= VORN_CLASS_USES_GUARDS;
+    ce->default_properties_table = nullptr;
+    ce->default_static_members_table = nullptr;
+    ce->static_members_table = nullptr; // a script class has them where its defaults are
+    ce->default_properties_count = 0;
+    ce->default_static_members_count = 0;
+    vorn_hash_init(&ce->properties_info, 8, persistent ? free_property_info : nullptr, persistent);
+    vorn_hash_init(&ce->constants_table, 8, nullptr, persistent);
+    vorn_hash_init(&ce->function_table, 8, vorn_function_dtor, persistent);
+    if (!persistent) ce->info.user.doc_comment = nullptr;
+    if (!clear_hooks) return;
+
+    vorn_clear_class_hooks(ce);
     if (persistent) ce->info.internal = {};
 }
 

@@ -32,8 +32,8 @@ struct value_writer {
         return value.is_array() && value.arr->is_immutable() ? nullptr : value.counted;
     }
 
+    // The value has a holder of its own and is no reference.
     void write(vval* value, int indent) {
-        value = vval_deref(value);
         if (value->is_array()) {
             smart_str_append(&out, flat ? "Array (" : "Array\n");
             if (!is_open(value)) return open(value, value->arr, indent, false);
@@ -126,8 +126,8 @@ struct value_writer {
             const vorn_hash_bucket& bucket = container->table->data[container->at++];
             const vval* found = bucket.val.is_indirect() ? bucket.val.indirect : &bucket.val;
             if (found->is_undef()) continue;
-            vval value;
-            vval_copy(&value, found);
+            vval value; // script code may replace what a reference holds
+            vval_copy_deref(&value, found);
             if (!flat) blanks(container->indent + 4);
             else if (!container->empty) smart_str_append(&out, ',');
             container->empty = false;
@@ -140,9 +140,12 @@ struct value_writer {
     }
 
     vorn_string* text_of(vval* value, int indent) {
-        write(value, indent);
+        vval held;
+        vval_copy_deref(&held, value);
+        write(&held, indent);
         while (innermost)
             if (!write_next()) close();
+        vval_release_nogc(&held);
         return smart_str_extract(&out);
     }
 };

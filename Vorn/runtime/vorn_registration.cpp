@@ -424,22 +424,8 @@ int vorn_disable_class(const char* name, size_t length) {
     vorn_string_release(key);
     if (!ce) return FAILURE;
 
-    for (const magic_method& magic : magic_methods) ce->*magic.slot = nullptr;
-    ce->serialize_method = nullptr;
-    ce->unserialize_method = nullptr;
-    ce->serialize = nullptr;
-    ce->unserialize = nullptr;
-    ce->parent = nullptr;
-    ce->iterator_methods = nullptr;
-    ce->get_iterator = nullptr;
-    ce->get_static_method = nullptr;
     if (ce->num_interfaces) std::free(ce->interfaces);
-    ce->num_interfaces = 0;
-    ce->interfaces = nullptr;
-    ce->num_traits = 0;
-    ce->traits = nullptr;
-    ce->trait_aliases = nullptr;
-    ce->trait_precedences = nullptr;
+    vorn_clear_class_hooks(ce);
     ce->info.internal.module = nullptr;
     ce->info.internal.builtin_functions = no_methods;
     for (const vorn_hash_bucket& bucket : vorn_each(&ce->function_table))

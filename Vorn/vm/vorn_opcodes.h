@@ -240,6 +240,16 @@ enum vorn_include_kind : int {
     INCLUDE_REQUIRE = 8,
     INCLUDE_REQUIRE_ONCE = 16,
 };
+constexpr const char* vorn_include_word(int kind) { // null: no script says it
+    switch (kind) {
+    case INCLUDE_EVAL: return "eval";
+    case INCLUDE_INCLUDE: return "include";
+    case INCLUDE_INCLUDE_ONCE: return "include_once";
+    case INCLUDE_REQUIRE: return "require";
+    case INCLUDE_REQUIRE_ONCE: return "require_once";
+    default: return nullptr;
+    }
+}
 
 extern "C" {
 const char* vorn_get_opcode_name(uint8_t opcode); // null above 198

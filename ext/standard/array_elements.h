@@ -6,6 +6,11 @@
 #include "kiv.h"
 #include "vorn_globals.h"
 #include "vorn_parameters.h"
+#include "vorn_platform.h"
+
+inline void kiv_check_nesting() {
+    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+}
 
 // The argument's list, null when it isn't one. Script code that runs meanwhile can't change a list that an argument
 // holds, but for one behind a reference and the table of global variables: the argument gets its own of these. No list

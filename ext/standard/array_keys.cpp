@@ -3,6 +3,7 @@
 #include "array_elements.h"
 #include "array_merge.h"
 #include "array_sort.h"
+#include "array_walk.h"
 #include "standard.h"
 #include "string_transform.h"
 #include "vorn_api.h"
@@ -16,18 +17,6 @@ bool has_holes(const vorn_array* list) { return list->used != list->count; }
 
 // ---- keys ----
 
-// Comparing may run script code, which may replace what a reference in the list holds.
-bool equals(vval* wanted, const vval* cell, bool strict) {
-    vval value, answer;
-    vval_copy_deref(&value, cell);
-    bool equal;
-    if (strict) equal = vorn_is_identical(&value, wanted);
-    else if (value.is_string() && wanted->is_string()) equal = vorni_smart_streq(value.str, wanted->str);
-    else equal = is_equal_function(&answer, &value, wanted) == SUCCESS && answer.is_true();
-    vval_release(&value);
-    return equal;
-}
-
 void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vval* wanted = nullptr;
@@ -36,9 +25,9 @@ void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
     if (!wanted || !list->count) return return_value->set_array(kiv_array_keys(list));
     wanted = vval_deref(wanted);
     vorn_array* keys = vorn_new_array();
-    for (const vorn_hash_bucket& element : vorn_each(list)) {
-        if (!equals(wanted, &element.val, strict)) continue;
-        vval key = kiv_key_value(element);
+    const vorn_hash_bucket* found = kiv_find_value(list, wanted, strict);
+    for (; found; found = kiv_find_value(list, wanted, strict, static_cast<uint32_t>(found - list->data) + 1)) {
+        vval key = kiv_key_value(*found);
         vorn_hash_next_index_insert_new(keys, &key);
     }
     return_value->set_new_array(keys);

@@ -3,7 +3,6 @@
 #include "array_elements.h"
 #include "standard.h"
 #include "vorn_api.h"
-#include "vorn_platform.h"
 
 namespace {
 
@@ -29,10 +28,6 @@ void end_walk(vorn_array* array) {
     vorn_release(&array->gc);
 }
 bool is_walked(const vorn_array* array) { return array->gc.has(GC_FLAG_PROTECTED); }
-
-void check_depth() {
-    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
-}
 
 int answer(bool is_sound) {
     if (!is_sound) kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
@@ -74,7 +69,7 @@ bool join(vval* cell, const vval* value) {
 }
 
 bool merge_recursively(vorn_array* destination, vorn_array* source) {
-    check_depth();
+    kiv_check_nesting();
     for (const vorn_hash_bucket& element : vorn_each(source)) {
         vval* present = element.key ? vorn_hash_find(destination, element.key) : nullptr;
         if (present) {
@@ -89,7 +84,7 @@ bool merge_recursively(vorn_array* destination, vorn_array* source) {
 }
 
 bool replace_recursively(vorn_array* destination, vorn_array* source) {
-    check_depth();
+    kiv_check_nesting();
     for (vorn_hash_bucket& element : vorn_each(source)) {
         vval* value = vval_deref(&element.val);
         vval* present = value->is_array() ? kiv_find_same_key(destination, element) : nullptr;

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "array_elements.h"
 #include "kiv.h"
 #include "phonetic.h"
 #include "standard.h"
@@ -149,11 +150,6 @@ vval held(const vval* value) {
         __builtin_prefetch(copy.arr->data + 1);
     }
     return copy;
-}
-
-vval key_of(const Element* element) {
-    return element->key ? made(&vval::set_string, vorn_string_copy(element->key))
-                        : made(&vval::set_long, static_cast<int64_t>(element->h));
 }
 
 // ---- sorting one list ----
@@ -413,7 +409,7 @@ int kiv_compare_values_by_callback(const vorn_hash_bucket* a, const vorn_hash_bu
     return ask_callback(held(&a->val), held(&b->val));
 }
 int kiv_compare_keys_by_callback(const vorn_hash_bucket* a, const vorn_hash_bucket* b) {
-    return ask_callback(key_of(a), key_of(b));
+    return ask_callback(kiv_key_value(*a), kiv_key_value(*b));
 }
 
 int kiv_array_module_startup(int, int module_number) {

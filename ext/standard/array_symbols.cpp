@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "array_elements.h"
 #include "array_sort.h"
 #include "kiv.h"
 #include "standard.h"
 #include "vorn_api.h"
 #include "vorn_globals.h"
-#include "vorn_platform.h"
 #include "vorn_scan_strings.h"
 
 namespace {
@@ -156,7 +156,7 @@ void add_variables(vorn_array* symbols, vorn_array* result, vval* names) {
     vorn_array* list = names->arr;
     if (names->is_counted() && list->gc.has(GC_FLAG_PROTECTED))
         return kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
-    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    kiv_check_nesting();
     vval held; // an error handler may drop it
     vval_copy(&held, names);
     if (held.is_counted()) list->gc.type_word |= GC_FLAG_PROTECTED;

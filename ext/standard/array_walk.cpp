@@ -1,12 +1,12 @@
 #include "array_walk.h"
 
+#include "array_elements.h"
 #include "array_sort.h"
 #include "kiv.h"
 #include "standard.h"
 #include "vorn_api.h"
 #include "vorn_globals.h"
 #include "vorn_interfaces.h"
-#include "vorn_platform.h"
 
 namespace {
 
@@ -168,7 +168,7 @@ bool walk_nested(vorn_reference* element, vval* userdata, const level& outer) {
         kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
         return false;
     }
-    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    kiv_check_nesting();
     vval_separate(&element->val);
     ++element->gc.refcount;
     bool ok = walk_array(&element->val, userdata, true, {element, &outer});
@@ -260,19 +260,21 @@ bool equal_texts(vorn_string* a, vorn_string* b) {
 }
 
 // The element whose value matches; the tests are made for the type of what is looked for.
-template <class Matches> const vorn_hash_bucket* find_element(const vorn_array* list, Matches matches) {
-    for (const vorn_hash_bucket& element : vorn_each(list)) {
-        vval* value = vval_deref(vval_follow(const_cast<vval*>(&element.val)));
-        if (!value->is_undef() && matches(value)) return &element;
+template <class Matches> const vorn_hash_bucket* find_element(const vorn_array* list, uint32_t from, Matches matches) {
+    for (; from < list->used; ++from) {
+        vval* value = vval_deref(vval_follow(&list->data[from].val));
+        if (!value->is_undef() && matches(value)) return &list->data[from];
     }
     return nullptr;
 }
 
-const vorn_hash_bucket* find_value(const vorn_array* list, vval* wanted, bool strict) {
+} // namespace
+
+const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, bool strict, uint32_t from) {
     switch (wanted->tag) {
     case VVAL_LONG: {
         int64_t number = wanted->num;
-        return find_element(list, [=](vval* value) {
+        return find_element(list, from, [=](vval* value) {
             if (VORN_LIKELY(value->is_long())) return value->num == number;
             return !strict && equals(wanted, value);
         });
@@ -280,35 +282,36 @@ const vorn_hash_bucket* find_value(const vorn_array* list, vval* wanted, bool st
     case VVAL_STRING: {
         vorn_string* text = wanted->str;
         if (strict)
-            return find_element(list, [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
-        return find_element(list, [=](vval* value) {
+            return find_element(list, from, [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
+        return find_element(list, from, [=](vval* value) {
             if (VORN_LIKELY(value->is_string())) return equal_texts(text, value->str);
             return equals(wanted, value);
         });
     }
     case VVAL_DOUBLE: {
         double number = wanted->dbl;
-        return find_element(list, [=](vval* value) {
+        return find_element(list, from, [=](vval* value) {
             if (value->is_double()) return value->dbl == number;
             if (strict) return false;
             return value->is_long() ? static_cast<double>(value->num) == number : equals(wanted, value);
         });
     }
     default:
-        if (strict) return find_element(list, [=](vval* value) { return vorn_is_identical(wanted, value) != 0; });
-        return find_element(list, [=](vval* value) { return equals(wanted, value); });
+        if (strict) return find_element(list, from, [=](vval* value) { return vorn_is_identical(wanted, value) != 0; });
+        return find_element(list, from, [=](vval* value) { return equals(wanted, value); });
     }
 }
+
+namespace {
 
 template <bool want_key> void search(vorn_execute_data* frame, vval* return_value) {
     vval* wanted;
     vorn_array* list;
     bool strict = false;
     if (!read_args(frame, wanted, list, OPTIONAL, strict)) return;
-    const vorn_hash_bucket* found = find_value(list, vval_deref(wanted), strict);
+    const vorn_hash_bucket* found = kiv_find_value(list, vval_deref(wanted), strict);
     if (!want_key || !found) return_value->set_bool(found);
-    else if (found->key) return_value->set_string(vorn_string_copy(found->key));
-    else return_value->set_long(static_cast<int64_t>(found->h));
+    else *return_value = kiv_key_value(*found);
 }
 
 constexpr auto args_count = args(1, arg("var"), arg("mode"));
@@ -326,7 +329,7 @@ int64_t kiv_count_recursive(vorn_array* array) {
         kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
         return 0;
     }
-    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+    kiv_check_nesting();
     vval held = made(&vval::set_array, array); // an error handler may drop it
     vval_hold(&held);
     if (guarded) array->gc.type_word |= GC_FLAG_PROTECTED;

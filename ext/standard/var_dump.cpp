@@ -92,6 +92,11 @@ struct dumper : nested_writer {
     static constexpr size_t enough = 16 * 1024; // goes out at once
     bool with_holders;
 
+    const vorn_hash_bucket* next() {
+        if (smart_str_length(out) >= enough) flush();
+        return nested_writer::next();
+    }
+
     // Whatever script code prints comes behind what was written before.
     void flush() {
         if (!smart_str_length(out)) return;
@@ -215,7 +220,6 @@ struct dumper : nested_writer {
         blanks(innermost->level - 1);
         smart_str_append(out, "}\n");
         close();
-        if (smart_str_length(out) >= enough) flush();
     }
 };
 
@@ -232,6 +236,7 @@ void dump(vval* value, int level, bool with_holders) {
 struct exporter : nested_writer {
     void write(vval* value, int level) {
         value = vval_deref(value);
+        bool is_container = value->is_array() || value->is_object();
         switch (value->tag) {
         case VVAL_FALSE: smart_str_append(out, "false"); break;
         case VVAL_TRUE: smart_str_append(out, "true"); break;
@@ -245,7 +250,7 @@ struct exporter : nested_writer {
         case VVAL_OBJECT: write_object(value, level); break;
         default: smart_str_append(out, "NULL");
         }
-        if (!value->is_array() && !value->is_object()) end_element();
+        if (!is_container) end_element();
     }
 
     void write_float(double number) {
