@@ -151,14 +151,15 @@ vorn_array* walk_sorted(std::span<vval> lists, const comparator& by_key, const c
 // A single value is compared with the others one by one.
 vorn_array* subtract_from_one(vorn_array* single, std::span<vval> others) {
     vorn_string* wanted = kiv_text_of(*vorn_each(single).begin());
-    bool is_found = false;
-    for (const vval& other : others)
-        for (const vorn_hash_bucket& element : vorn_each(other.arr)) {
+    bool is_found = std::ranges::any_of(others, [=](const vval& list) {
+        for (const vorn_hash_bucket& element : vorn_each(list.arr)) {
             vorn_string* text = kiv_text_of(element);
-            is_found = vorn_string_equals(text, wanted);
+            bool is_same = vorn_string_equals(text, wanted);
             vorn_string_release(text);
-            if (is_found) break;
+            if (is_same) return true;
         }
+        return false;
+    });
     vorn_string_release(wanted);
     return is_found ? const_cast<vorn_array*>(&vorn_empty_array) : kiv_one_more_holder(single);
 }

@@ -124,6 +124,8 @@ void fn_wordwrap(vorn_execute_data* frame, vval* return_value) {
     if (line_break.empty()) return warn("Break string cannot be empty");
     if (!width && cut) return warn("Can't force cut when width is zero");
 
+    // At the text's very end only a break of one byte counts, and only where nothing is cut.
+    const size_t breaks_end = text.size() + (line_break.size() == 1 && !cut);
     text_builder wrapped;
     size_t line = 0, space = 0; // where the line began, and the last space
     auto end_line = [&](size_t end, size_t next) {
@@ -133,8 +135,7 @@ void fn_wordwrap(vorn_execute_data* frame, vval* return_value) {
     };
     for (size_t at = 0; at < text.size(); ++at) {
         bool is_full = static_cast<int64_t>(at - line) >= width;
-        if (text[at] == line_break[0] && at + line_break.size() < text.size() &&
-            text.substr(at).starts_with(line_break)) {
+        if (text[at] == line_break[0] && at + line_break.size() < breaks_end && text.substr(at).starts_with(line_break)) {
             end_line(at, at + line_break.size());
             space = line;
             at = line - 1;
