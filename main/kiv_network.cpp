@@ -20,14 +20,7 @@
 
 using std::string_view;
 
-extern "C" kiv_stream* _kiv_stream_xport_create(const char* name, size_t length, int options, int flags,
-                                                const char* persistent_id, const timeval* limit,
-                                                kiv_stream_context* context, vorn_string** error, int* error_code)
-    __attribute__((weak));
-
 namespace {
-
-constexpr int XPORT_FLAG_CONNECT = 2;
 
 void set_error(vorn_string** error, vorn_string* text) {
     if (!error) return vorn_string_release_maybe(text);
@@ -381,30 +374,5 @@ hostent* kiv_network_gethostbyname(const char* name) {
                                &error);
     } while (code == ERANGE);
     return code == 0 ? found : nullptr;
-}
-
-// ---- streams ----
-
-kiv_stream* _kiv_stream_sock_open_from_socket(int socket, const char* persistent_id) {
-    if (!&kiv_stream_generic_socket_ops) return nullptr;
-    auto* state = static_cast<kiv_netstream_data*>(pecalloc(1, sizeof(kiv_netstream_data), persistent_id));
-    state->socket = socket;
-    state->is_blocked = 1;
-    state->timeout.tv_sec = file_globals.default_socket_timeout;
-    kiv_stream* stream = _kiv_stream_alloc(&kiv_stream_generic_socket_ops, state, persistent_id, "r+");
-    stream->flags |= STREAM_FLAG_AVOID_BLOCKING;
-    return stream;
-}
-
-kiv_stream* _kiv_stream_sock_open_host(const char* host, uint16_t port, int, const timeval* limit,
-                                       const char* persistent_id) {
-    if (!_kiv_stream_xport_create) return nullptr;
-    smart_str address{};
-    smart_str_append_printf(&address, "tcp://%s:%d", host, port);
-    vorn_string* name = smart_str_extract(&address);
-    kiv_stream* stream = _kiv_stream_xport_create(name->bytes, name->len, STREAM_REPORT_ERRORS, XPORT_FLAG_CONNECT,
-                                                  persistent_id, limit, nullptr, nullptr, nullptr);
-    vorn_string_release(name);
-    return stream;
 }
 }

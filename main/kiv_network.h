@@ -8,9 +8,6 @@
 
 #include "vorn_types.h"
 
-struct kiv_stream;
-struct kiv_stream_ops;
-
 enum kiv_socket_option : int64_t {
     STREAM_SOCKOP_NONE = 1,
     STREAM_SOCKOP_SO_REUSEPORT = 2,
@@ -18,14 +15,6 @@ enum kiv_socket_option : int64_t {
     STREAM_SOCKOP_IPV6_V6ONLY = 8,
     STREAM_SOCKOP_IPV6_V6ONLY_ENABLED = 16,
     STREAM_SOCKOP_TCP_NODELAY = 32,
-};
-
-struct kiv_netstream_data { // a socket stream's own
-    int socket;             // -1: none
-    char is_blocked;
-    timeval timeout; // seconds -1: no limit
-    char timeout_event;
-    size_t ownsize;
 };
 
 // Texts and addresses that these functions hand out lie in request memory. Where they may be null, nobody asks for
@@ -64,11 +53,4 @@ int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** cop
 int kiv_set_sock_blocking(int socket, int blocks); // 0, or -1
 
 hostent* kiv_network_gethostbyname(const char* name); // valid until the next call
-
-kiv_stream* _kiv_stream_sock_open_from_socket(int socket, const char* persistent_id);
-kiv_stream* _kiv_stream_sock_open_host(const char* host, uint16_t port, int socket_type, const timeval* limit,
-                                       const char* persistent_id);
-
-// What the socket transports bring: null while there are none.
-extern const kiv_stream_ops kiv_stream_generic_socket_ops __attribute__((weak));
 }

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 
 #include "basic_globals.h"
+#include "incomplete_class.h"
 #include "info.h"
 #include "kiv.h"
 #include "kiv_streams.h"
@@ -20,7 +21,6 @@ kiv_basic_globals basic_globals;
 vorn_array kiv_standard_submodules;
 
 // Not linked yet.
-vorn_class_entry* kiv_create_incomplete_class() __attribute__((weak));
 extern kiv_stream_wrapper kiv_glob_stream_wrapper __attribute__((weak));
 extern kiv_stream_wrapper kiv_stream_http_wrapper __attribute__((weak));
 extern kiv_stream_wrapper kiv_stream_ftp_wrapper __attribute__((weak));
@@ -136,7 +136,7 @@ int kiv_standard_module_startup(int type, int module_number) {
     // The first file's functions came with the module's record.
     for (const vorn_function_entry* functions : function_tables)
         if (functions && functions != kiv_functions_basic) vorn_register_functions(nullptr, functions, nullptr, type);
-    if (kiv_create_incomplete_class) g.incomplete_class = kiv_create_incomplete_class();
+    g.incomplete_class = kiv_create_incomplete_class();
     register_constants(module_number);
     start_submodules(type, module_number);
     for (const url_wrapper& w : url_wrappers)

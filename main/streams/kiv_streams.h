@@ -320,7 +320,6 @@ extern const kiv_stream_ops kiv_stream_rfc2397_ops;
 extern kiv_stream_wrapper kiv_plain_files_wrapper;
 extern kiv_stream_wrapper kiv_stream_rfc2397_wrapper; // data:
 extern kiv_stream_wrapper kiv_stream_kiv_wrapper;     // kiv://
-extern kiv_stream_wrapper kiv_glob_stream_wrapper __attribute__((weak)); // glob://; null until it is linked
 
 // Life.
 int kiv_stream_layer_startup(int module_number);

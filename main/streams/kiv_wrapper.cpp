@@ -12,12 +12,6 @@
 #include "vorn_globals.h"
 #include "zovu.h"
 
-// Sockets, being built.
-extern "C" {
-kiv_stream* _kiv_stream_sock_open_from_socket(int fd, const char* persistent_id) __attribute__((weak));
-extern const kiv_stream_ops kiv_stream_socket_ops __attribute__((weak));
-}
-
 namespace {
 
 constexpr size_t TEMP_MAX_MEMORY = 2 * 1024 * 1024;
@@ -97,13 +91,6 @@ kiv_stream* open_input() {
 // ---- descriptors ----
 
 kiv_stream* stream_of_descriptor(int fd, FILE* file, const char* mode) {
-    struct stat st;
-    if (_kiv_stream_sock_open_from_socket && fstat(fd, &st) == 0 && S_ISSOCK(st.st_mode)) {
-        if (kiv_stream* stream = _kiv_stream_sock_open_from_socket(fd, nullptr)) {
-            stream->ops = &kiv_stream_socket_ops;
-            return stream;
-        }
-    }
     return file ? _kiv_stream_fopen_from_file(file, mode) : _kiv_stream_fopen_from_fd(fd, mode, nullptr);
 }
 

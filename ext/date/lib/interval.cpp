@@ -60,6 +60,15 @@ void move_by_calendar(datelib_time* time) {
     datelib_update_epoch(time, nullptr);
 }
 
+// By the relative part.
+datelib_time* finish_move(datelib_time* time, bool by_calendar) {
+    if (by_calendar) move_by_calendar(time);
+    else move_by_time(time);
+    datelib_update_civil(time);
+    time->have_relative = 0;
+    return time;
+}
+
 } // namespace
 
 datelib_relative_time* datelib_difference(const datelib_time* first, const datelib_time* second) {
@@ -133,25 +142,11 @@ datelib_time* datelib_add_interval(const datelib_time* time, const datelib_relat
         set_amounts(moved, interval, interval->invert ? -1 : 1);
         moved->relative.first_last_day_of = interval->first_last_day_of;
     }
-    if (has_date_part(interval)) {
-        move_by_calendar(moved);
-    } else {
-        move_by_time(moved);
-    }
-    datelib_update_civil(moved);
-    moved->have_relative = 0;
-    return moved;
+    return finish_move(moved, has_date_part(interval));
 }
 
 datelib_time* datelib_sub_interval(const datelib_time* time, const datelib_relative_time* interval) {
     datelib_time* moved = datelib_time_copy(time);
     set_amounts(moved, interval, interval->invert ? 1 : -1);
-    if (interval->y || interval->m || interval->d) {
-        move_by_calendar(moved);
-    } else {
-        move_by_time(moved);
-    }
-    datelib_update_civil(moved);
-    moved->have_relative = 0;
-    return moved;
+    return finish_move(moved, interval->y || interval->m || interval->d);
 }
