@@ -186,7 +186,8 @@ void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int li
             vorn_hash_add_new(array, vorn_known(VORN_STR_OBJECT), &object);
         }
         if (entry.class_name)
-            add_string(array, VORN_STR_TYPE, vorn_known(entry.object ? VORN_STR_OBJECT_OPERATOR : VORN_STR_DOUBLE_COLON));
+            add_string(array, VORN_STR_TYPE,
+                       vorn_known(entry.object ? VORN_STR_OBJECT_OPERATOR : VORN_STR_DOUBLE_COLON));
         if (entry.has_args && !(options & DEBUG_BACKTRACE_IGNORE_ARGS)) {
             vorn_collect_call_args(call, &args);
             vorn_hash_add_new(array, vorn_known(VORN_STR_ARGS), &args);

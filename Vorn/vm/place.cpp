@@ -169,7 +169,8 @@ void vm_place::take_data(vval* value) {
     vm_take_at(value, data->op1_type, source);
 }
 
-// Script code is about to run, and the result may point into what it moves or frees: it gets the element as a reference.
+// Script code is about to run, and the result may point into what it moves or frees: it gets the element as a
+// reference.
 static void pin(vval* result) {
     vval* cell = result->indirect;
     if (!cell->is_reference()) vm_make_reference(cell);

@@ -282,7 +282,8 @@ const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, boo
     case VVAL_STRING: {
         vorn_string* text = wanted->str;
         if (strict)
-            return find_element(list, from, [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
+            return find_element(list, from,
+                                [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
         return find_element(list, from, [=](vval* value) {
             if (VORN_LIKELY(value->is_string())) return equal_texts(text, value->str);
             return equals(wanted, value);

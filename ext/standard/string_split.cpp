@@ -135,7 +135,8 @@ void fn_wordwrap(vorn_execute_data* frame, vval* return_value) {
     };
     for (size_t at = 0; at < text.size(); ++at) {
         bool is_full = static_cast<int64_t>(at - line) >= width;
-        if (text[at] == line_break[0] && at + line_break.size() < breaks_end && text.substr(at).starts_with(line_break)) {
+        if (text[at] == line_break[0] && at + line_break.size() < breaks_end &&
+            text.substr(at).starts_with(line_break)) {
             end_line(at, at + line_break.size());
             space = line;
             at = line - 1;
