@@ -1,12 +1,12 @@
 // Hashing of passwords with salts made here: password_hash and what goes with it.
 #include <argon2.h>
 #include <openssl/crypto.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
+#include "codecs.h"
 #include "crypt.h"
 #include "kiv.h"
 #include "random.h"
@@ -93,14 +93,12 @@ bool is_within(int64_t number, int64_t low, int64_t high, const char* complaint)
 
 // The first characters of the bytes in base 64, with "." for "+". False when there are too few.
 bool password_salt_from_base64(std::string_view bytes, char* salt, size_t length) {
-    unsigned char text[33];
     size_t enough = std::min(bytes.size(), size_t{24}); // for 32 characters
-    EVP_EncodeBlock(text, reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(enough));
-    for (size_t i = 0; i < length; ++i) {
-        if (!text[i] || text[i] == '=') return false;
-        salt[i] = text[i] == '+' ? '.' : static_cast<char>(text[i]);
-    }
-    return true;
+    vorn_string* text = kiv_base64_encode(bytes.data(), enough);
+    std::string_view characters = vorn_view(text).substr(0, std::min(length, vorn_view(text).find('=')));
+    std::ranges::replace_copy(characters, salt, '+', '.');
+    vorn_string_release(text);
+    return characters.size() == length;
 }
 
 // The salt that the options ask for, as text. Null after a warning, or with an exception pending.
