@@ -4,9 +4,11 @@
 // multiples of 2 MB too, where no other block can start.
 #include "vorn_alloc.h"
 
+#include <linux/mman.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -452,6 +454,13 @@ constexpr VORN_INLINE uint32_t class_of(size_t size) {
     return (last >> (top - 2)) + 4 * top - 20;
 }
 
+// The same by a look, in steps of 8 bytes.
+constexpr auto class_by_size = [] {
+    std::array<uint8_t, VORN_MM_MAX_SMALL / 8 + 1> table;
+    for (size_t i = 0; i < table.size(); ++i) table[i] = class_of(8 * i);
+    return table;
+}();
+
 VORN_NOINLINE void* vorn_mm_refill_class(vorn_mm_heap* heap, uint32_t number) {
     const size_class& c = classes[number];
     char* run = static_cast<char*>(vorn_mm_take_pages(heap, c.pages));
@@ -532,7 +541,7 @@ VORN_NOINLINE void free_huge(vorn_mm_heap* heap, void* block) {
 // ---- any block ----
 
 VORN_INLINE void* allocate(vorn_mm_heap* heap, size_t size) {
-    if (VORN_LIKELY(size <= VORN_MM_MAX_SMALL)) return take_small(heap, class_of(size));
+    if (VORN_LIKELY(size <= VORN_MM_MAX_SMALL)) return take_small(heap, class_by_size[(size + 7) / 8]);
     return size <= VORN_MM_MAX_LARGE ? vorn_mm_take_page_run(heap, size) : vorn_mm_map_huge_block(heap, size);
 }
 
@@ -597,12 +606,19 @@ void* grow_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     return nullptr;
 }
 
+// Where a block ended before it grew it has small pages, and would go on faulting them in one by one up to the next
+// large page. A kernel that can't help that does no harm.
+void join_pages(char* old_end) {
+    if (chunk_offset(old_end)) madvise(chunk_of(old_end), VORN_MM_CHUNK_SIZE, MADV_COLLAPSE);
+}
+
 VORN_NOINLINE void* vorn_mm_resize_huge_block(vorn_mm_heap* heap, void* block, size_t size, size_t copy) {
     vorn_mm_huge_block* node = *find_huge(heap, block);
     size_t old = node->size, mapped = (size + system_page_size - 1) & ~(system_page_size - 1);
     if (size > VORN_MM_MAX_LARGE && mapped >= size) {
         if (mapped == old) return block;
         if (void* now = mapped < old ? shrink_huge(heap, node, mapped) : grow_huge(heap, node, mapped)) {
+            if (!heap->source && mapped >= old + VORN_MM_CHUNK_SIZE) join_pages(static_cast<char*>(now) + old);
             tell_sanitizer(block, old, 0);
             tell_sanitizer(now, 0, mapped);
             node->address = now;

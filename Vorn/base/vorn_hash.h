@@ -317,3 +317,26 @@ struct vorn_bucket_range {
     end_mark end() const { return {}; }
 };
 inline vorn_bucket_range vorn_each(const vorn_array* table) { return {table}; }
+
+// ---- lists ----
+
+// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
+// isn't a list.
+VORN_INLINE vval* vorn_hash_next_of_list(vorn_array* table) {
+    uint32_t at = table->used;
+    if (VORN_UNLIKELY(!table->is_packed() || at >= table->size || table->next_free != at)) return nullptr;
+    vorn_hash_bucket* bucket = table->data + at;
+    bucket->h = at;
+    bucket->key = nullptr;
+    table->used = at + 1;
+    table->next_free = at + 1;
+    ++table->count;
+    return &bucket->val;
+}
+
+// vorn_hash_next_index_insert_new for loops that fill a list: no call while there is room.
+VORN_INLINE void vorn_hash_append(vorn_array* table, vval value) {
+    if (vval* cell = vorn_hash_next_of_list(table); VORN_LIKELY(cell)) return vval_move(cell, &value);
+    vval copy = value;
+    vorn_hash_next_index_insert_new(table, &copy);
+}

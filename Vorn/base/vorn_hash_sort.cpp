@@ -5,6 +5,7 @@
 #include "vorn_hash.h"
 #include "vorn_operators.h"
 #include "vorn_platform.h"
+#include "vorn_sort.h"
 
 // ---- sorting ----
 
@@ -48,7 +49,9 @@ int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compar
     vorn_sort_swap_func swap = renumber             ? vorn_hash_bucket_renum_swap
                                : table->is_packed() ? vorn_hash_bucket_packed_swap
                                                     : vorn_hash_bucket_swap;
-    sort(table->data, n, sizeof(vorn_hash_bucket), reinterpret_cast<vorn_sort_compare_func>(compare), swap);
+    auto order = reinterpret_cast<vorn_sort_compare_func>(compare);
+    if (sort == vorn_sort) vorn_sort_buckets(table->data, n, order, swap);
+    else sort(table->data, n, sizeof(vorn_hash_bucket), order, swap);
     table->internal_pointer = 0;
 
     if (renumber) {

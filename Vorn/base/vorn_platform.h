@@ -15,8 +15,21 @@ inline constexpr uint32_t VORN_CPU_LEAF7_EBX = 1u << 30, VORN_CPU_LEAF1_EDX = 1u
 void vorn_cpu_startup();
 int vorn_cpu_supports(uint32_t feature);
 
-// The machine's stack is nearly used up: whoever recurses along data asks this and stops with an error.
-bool vorn_stack_is_short();
+// Addresses on the machine's stack, which grows down.
+struct vorn_stack_marks {
+    uintptr_t half;
+    uintptr_t reserve; // what lies below is for native functions and the reporting of errors
+    uintptr_t last;    // half of that is left
+};
+extern const vorn_stack_marks vorn_machine_stack;
+
+inline uintptr_t vorn_stack_pointer() {
+    uintptr_t here;
+    asm volatile("mov %%rsp, %0" : "=r"(here));
+    return here;
+}
+// The stack is nearly used up: whoever recurses along data asks this and stops with an error.
+inline bool vorn_stack_is_short() { return vorn_stack_pointer() < vorn_machine_stack.reserve; }
 
 // Both answer the length that the whole text has.
 size_t kiv_strlcpy(char* to, const char* from, size_t size);

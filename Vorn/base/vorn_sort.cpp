@@ -9,16 +9,18 @@ struct sorter {
     size_t size;
     vorn_sort_compare_func compare;
     vorn_sort_swap_func swap;
+    bool of_values = false; // each element begins with a value cell
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
-    // An element begins with a pointer as a rule, and what it points to lies anywhere in memory: it is fetched while
-    // the one before is compared. Anything else does no harm.
-    void expect(const char* element) const {
-        const void* content;
-        if (size < sizeof content) return;
-        std::memcpy(&content, element, sizeof content);
-        __builtin_prefetch(content);
+    // What values point to lies anywhere in memory: it is fetched while those before them are compared, first the
+    // record, then the beginning of an array's contents. `next` steps through the elements that are left.
+    VORN_INLINE void expect(const char* element, ptrdiff_t next, ptrdiff_t bytes_left) const {
+        if (!of_values || bytes_left <= 4 * static_cast<ptrdiff_t>(size)) return;
+        __builtin_prefetch(reinterpret_cast<const vval*>(element + 4 * next)->ptr);
+        const auto* soon = reinterpret_cast<const vval*>(element + 2 * next);
+        if (!soon->is_array()) return;
+        for (int i = -2; i <= 2; i += 2) __builtin_prefetch(soon->arr->data + i);
     }
 
     bool order(char* a, char* b) const { // true when it had to swap
@@ -90,10 +92,10 @@ struct sorter {
     char* partition(char* begin, char* end) const {
         char *pivot = begin + size, *i = pivot + size, *j = end - size;
         for (;;) {
-            for (; expect(i + size), above(pivot, i);)
+            for (; expect(i, size, j - i), above(pivot, i);)
                 if ((i += size) == j) return i;
             if ((j -= size) == i) return i;
-            for (; expect(j - size), above(j, pivot);)
+            for (; expect(j, -size, j - i), above(j, pivot);)
                 if ((j -= size) == i) return i;
             swap(i, j);
             if ((i += size) == j) return i;
@@ -144,6 +146,10 @@ struct sorter {
 
 void vorn_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {
     sorter{size, compare, swap}.sort(static_cast<char*>(base), count);
+}
+
+void vorn_sort_buckets(vorn_hash_bucket* base, size_t count, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {
+    sorter{sizeof *base, compare, swap, true}.sort(reinterpret_cast<char*>(base), count);
 }
 
 void vorn_insert_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {

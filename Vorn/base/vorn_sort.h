@@ -8,3 +8,6 @@ void vorn_sort(void* base, size_t count, size_t size, vorn_sort_compare_func com
 void vorn_insert_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap);
 void vorn_qsort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap);
 }
+
+// vorn_sort where it may look ahead at the values.
+void vorn_sort_buckets(vorn_hash_bucket* base, size_t count, vorn_sort_compare_func compare, vorn_sort_swap_func swap);

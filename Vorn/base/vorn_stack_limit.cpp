@@ -1,21 +1,19 @@
-#include <pthread.h>
+#include <sys/auxv.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 
 #include "vorn_platform.h"
 
-// Where the reserve begins that error handling and the callbacks above it may still use.
-static uintptr_t find_limit() {
-    pthread_attr_t attributes;
-    void* lowest = nullptr;
-    size_t size = 0;
-    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
-    pthread_attr_getstack(&attributes, &lowest, &size);
-    pthread_attr_destroy(&attributes);
-    return reinterpret_cast<uintptr_t>(lowest) + std::min(size / 4, size_t{512 * 1024});
+static vorn_stack_marks find_marks() {
+    rlimit limit;
+    size_t size = getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : 8 << 20;
+    // The stack begins with the program's name; arguments and environment count against its size, too.
+    uintptr_t name = getauxval(AT_EXECFN);
+    uintptr_t top = name > vorn_stack_pointer() ? name : vorn_stack_pointer();
+    uintptr_t lowest = top - std::min(size, top);
+    size_t reserve = std::min(size / 4, size_t{512 * 1024});
+    return {.half = lowest + size / 2, .reserve = lowest + reserve, .last = lowest + reserve / 2};
 }
 
-bool vorn_stack_is_short() {
-    static const uintptr_t limit = find_limit();
-    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < limit;
-}
+const vorn_stack_marks vorn_machine_stack = find_marks();

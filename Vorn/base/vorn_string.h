@@ -76,6 +76,20 @@ inline vorn_string* vorn_string_safe_alloc(size_t count, size_t size, size_t mor
     return vorn_string_alloc(length);
 }
 
+// memcpy without a call for the short texts that most are. Gives the end of the copy.
+VORN_INLINE char* vorn_copy_bytes(char* to, const char* from, size_t length) {
+    auto both_ends = [&]<size_t Size>() {
+        std::memcpy(to, from, Size);
+        std::memcpy(to + length - Size, from + length - Size, Size);
+    };
+    if (length > 16) std::memcpy(to, from, length);
+    else if (length >= 8) both_ends.operator()<8>();
+    else if (length >= 4) both_ends.operator()<4>();
+    else if (length >= 2) both_ends.operator()<2>();
+    else if (length) *to = *from;
+    return to + length;
+}
+
 // A new string, also for lengths 0 and 1.
 inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool persistent = false) {
     vorn_string* s = vorn_string_alloc(length, persistent);
@@ -91,8 +105,10 @@ inline vorn_string* vorn_string_init(const char* text, std::same_as<bool> auto p
 
 // The shared interned strings for lengths 0 and 1, else a new one: the cheapest for results.
 inline vorn_string* vorn_string_init_fast(const char* bytes, size_t length) {
-    if (length > 1) return vorn_string_init(bytes, length);
-    return length ? vorn_one_char_string[static_cast<unsigned char>(*bytes)] : vorn_empty_string;
+    if (length <= 1) return length ? vorn_one_char_string[static_cast<unsigned char>(*bytes)] : vorn_empty_string;
+    vorn_string* s = vorn_string_alloc(length);
+    vorn_copy_bytes(s->bytes, bytes, length);
+    return s;
 }
 inline vorn_string* vorn_string_init_fast(std::string_view text) {
     return vorn_string_init_fast(text.data(), text.size());

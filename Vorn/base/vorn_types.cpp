@@ -1,7 +1,5 @@
 #include "vorn_types.h"
 
-#include <sys/resource.h>
-
 #include <cstdlib>
 #include <utility>
 
@@ -12,6 +10,7 @@
 #include "vorn_hash.h"
 #include "vorn_list.h"
 #include "vorn_objects.h"
+#include "vorn_platform.h"
 #include "vorn_string.h"
 
 static void vorn_reference_destroy(vorn_reference* reference) {
@@ -45,19 +44,6 @@ struct {
     size_t capacity;
     bool open; // an outer call works the queue
 } queue;
-
-uintptr_t stack_pointer() {
-    uintptr_t here;
-    asm("mov %%rsp, %0" : "=r"(here));
-    return here;
-}
-
-uintptr_t half_of_stack() {
-    rlimit limit;
-    size_t size = getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? limit.rlim_cur : 8 << 20;
-    return stack_pointer() - size / 2;
-}
-const uintptr_t deep_stack = half_of_stack();
 
 VORN_COLD void destroy_deep(vorn_refcounted* record) {
     gc_forget(record); // a record without holders must not meet the cycle collector
@@ -103,7 +89,7 @@ void vorn_destruction_reset() {
 VORN_HOT void rc_dtor_func(vorn_refcounted* record) {
     if (VORN_LIKELY(record->type_word == VVAL_STRING)) return _efree(record);
     bool container = record->tag() == VVAL_ARRAY || record->tag() == VVAL_OBJECT || record->tag() == VVAL_REFERENCE;
-    if (VORN_UNLIKELY(stack_pointer() < deep_stack) && container) destroy_deep(record);
+    if (VORN_UNLIKELY(vorn_stack_pointer() < vorn_machine_stack.half) && container) destroy_deep(record);
     else destroy(record);
 }
 

@@ -248,15 +248,17 @@ inline void vval::set_empty_string() { set_interned(vorn_empty_string); }
 
 // ---- counting ----
 
-// After a record lost a holder and lives on: is it worth a look by the cycle collector?
-VORN_INLINE void gc_check_possible_root(vorn_refcounted* record) {
+// A record loses a holder and lives on: what is worth a look by the cycle collector then, or null.
+VORN_INLINE vorn_refcounted* gc_new_root(vorn_refcounted* record) {
     if (record->type_word == VVAL_REFERENCE) {
         vval* inner = &reinterpret_cast<vorn_reference*>(record)->val;
-        if (!inner->is_counted()) return;
+        if (!inner->is_counted()) return nullptr;
         record = inner->counted;
     }
-    if (VORN_UNLIKELY((record->type_word & (GC_INFO_MASK | GC_FLAG_COLLECTABLE)) == GC_FLAG_COLLECTABLE))
-        gc_possible_root(record);
+    return (record->type_word & (GC_INFO_MASK | GC_FLAG_COLLECTABLE)) == GC_FLAG_COLLECTABLE ? record : nullptr;
+}
+VORN_INLINE void gc_check_possible_root(vorn_refcounted* record) {
+    if (vorn_refcounted* root = gc_new_root(record); VORN_UNLIKELY(root)) gc_possible_root(root);
 }
 
 // Drops one holder of a counted record.
@@ -280,8 +282,8 @@ VORN_INLINE void vval_hold(const vval* value) {
 }
 
 // The value itself behind a reference or an indirect element.
-VORN_INLINE vval* vval_deref(vval* value) { return value->is_reference() ? &value->ref->val : value; }
-VORN_INLINE const vval* vval_deref(const vval* value) { return value->is_reference() ? &value->ref->val : value; }
+VORN_INLINE vval* vval_deref(vval* value) { return VORN_UNLIKELY(value->is_reference()) ? &value->ref->val : value; }
+VORN_INLINE const vval* vval_deref(const vval* value) { return vval_deref(const_cast<vval*>(value)); }
 VORN_INLINE vval* vval_follow(vval* value) { return value->is_indirect() ? value->indirect : value; }
 
 // Copies value and tag; the holder moves along. The auxiliary word stays the target's.

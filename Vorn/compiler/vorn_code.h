@@ -204,14 +204,22 @@ void vorn_set_function_arg_flags(vorn_function* function); // fills arg_flags fr
 vorn_string* vorn_get_compiled_variable_name(const vorn_op_array* op_array, uint32_t offset);
 }
 
-// By-reference mode of argument n, counted from 1. The first word of the record holds it for n up to 12.
-inline uint32_t vorn_quick_arg_mode(const vorn_function* function, uint32_t n) {
+// By-reference modes of the first arguments lie in the first word of the record, two bits each behind its type.
+inline constexpr uint32_t VORN_QUICK_ARGS = 12;
+inline uint32_t vorn_quick_arg_modes(const vorn_function* function) {
     uint32_t word;
     std::memcpy(&word, function, sizeof word);
-    return (word >> ((n + 3) * 2)) & 3;
+    return word;
 }
+inline bool vorn_has_quick_reference_arg(const vorn_function* function) {
+    return vorn_quick_arg_modes(function) > 0xFF;
+}
+inline uint32_t vorn_quick_arg_mode(const vorn_function* function, uint32_t n) {
+    return (vorn_quick_arg_modes(function) >> ((n + 3) * 2)) & 3;
+}
+// By-reference mode of argument n, counted from 1.
 inline uint32_t vorn_arg_mode(const vorn_function* function, uint32_t n) {
-    if (n <= 12) return vorn_quick_arg_mode(function, n);
+    if (n <= VORN_QUICK_ARGS) return vorn_quick_arg_mode(function, n);
     if (n > function->common.arg_count) {
         if (!function->has(VORN_FN_VARIADIC)) return SEND_BY_VALUE;
         n = function->common.arg_count + 1;

@@ -148,7 +148,7 @@ struct writer {
             return number(" @", n);
         }
         if (what & 2) return text(n & 1 ? " empty" : "");
-        if (n) number(" : ", static_cast<int32_t>(n));
+        if (n && !vorn_tests_truth(op->opcode)) number(" : ", static_cast<int32_t>(n));
     }
 
     static bool keeps_cache_slot_in_result(uint8_t opcode) {

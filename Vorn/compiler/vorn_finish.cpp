@@ -161,8 +161,7 @@ int pass_two(vorn_op_array* op_array) {
         finish.operand(op, op->op2_type, op->op2);
         if (op->result_type & OPERAND_TMPVAR) finish.operand(op, op->result_type, op->result);
     }
-    for (vorn_op* op = op_array->opcodes; op < op_array->opcodes + op_array->op_count; ++op)
-        vorn_vm_set_opcode_handler(op); // looks at the next instruction, too
+    vorn_vm_set_handlers(op_array);
     finish.live_ranges();
     return SUCCESS;
 }

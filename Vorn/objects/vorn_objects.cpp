@@ -161,6 +161,12 @@ VORN_HOT vorn_object* vorn_objects_new(vorn_class_entry* ce) {
     return object;
 }
 
+VORN_HOT __attribute__((flatten)) vorn_object* vorn_objects_make(vorn_class_entry* ce) {
+    vorn_object* object = vorn_objects_new(ce);
+    vorn_copy_default_properties(object, ce);
+    return object;
+}
+
 // ---- the end ----
 
 VORN_HOT void vorn_object_std_dtor(vorn_object* object) { release_properties(object); }

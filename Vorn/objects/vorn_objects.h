@@ -203,6 +203,7 @@ void vorn_call_known_method(vorn_function* method, vorn_object* object, vval* re
 // Objects and their store.
 void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
 vorn_object* vorn_objects_new(vorn_class_entry* ce); // property slots are left unfilled
+vorn_object* vorn_objects_make(vorn_class_entry* ce); // with their defaults, which must have been evaluated
 void vorn_object_std_dtor(vorn_object* object);
 void vorn_object_destruct(vorn_object* object);        // calls destroy_object unless it was called before
 void vorn_objects_destroy_object(vorn_object* object); // the caller holds the object
@@ -258,6 +259,16 @@ inline void vval_copy_to_request(vval* to, const vval* from) {
     if (to->is_counted() && to->counted->has(GC_FLAG_PERSISTENT)) vval_copy_ctor_func(to);
     else vval_hold(to);
 }
+
+inline void vorn_copy_default_properties(vorn_object* object, const vorn_class_entry* ce) {
+    const vval* value = ce->default_properties_table;
+    for (vval *slot = object->slots(), *end = slot + ce->default_properties_count; slot != end; ++slot)
+        vval_copy_to_request(slot, value++);
+}
+
+// No object can be made of a class with one of these flags.
+inline constexpr uint32_t VORN_CLASS_NO_OBJECTS = VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | VORN_CLASS_LACKS_TRAITS |
+                                                  VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT;
 
 // ---- properties by cache ----
 //

@@ -65,7 +65,7 @@ int object_init_ex(vval* cell, vorn_class_entry* ce) { return object_and_propert
 int object_and_properties_init(vval* cell, vorn_class_entry* ce, vorn_array* properties) {
     cell->set_null();
     constexpr uint32_t abstract = VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT;
-    if (VORN_UNLIKELY(ce->has(VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | abstract | VORN_CLASS_LACKS_TRAITS))) {
+    if (VORN_UNLIKELY(ce->has(VORN_CLASS_NO_OBJECTS))) {
         const char* kind = ce->has(VORN_CLASS_INTERFACE) ? "interface"
                            : ce->has(VORN_CLASS_TRAIT)   ? "trait"
                            : ce->has(abstract)           ? "abstract class"
@@ -79,18 +79,14 @@ int object_and_properties_init(vval* cell, vorn_class_entry* ce, vorn_array* pro
         cell->set_object(ce->create_object(ce));
         return SUCCESS;
     }
-    vorn_object* object = vorn_objects_new(ce);
-    cell->set_object(object);
-    if (properties) object_properties_init_ex(object, properties);
-    else object_properties_init(object, ce);
+    cell->set_object(properties ? vorn_objects_new(ce) : vorn_objects_make(ce));
+    if (properties) object_properties_init_ex(cell->obj, properties);
     return SUCCESS;
 }
 
 void object_properties_init(vorn_object* object, vorn_class_entry* ce) {
     object->properties = nullptr;
-    vval *slot = object->slots(), *value = ce->default_properties_table;
-    for (vval* end = value + ce->default_properties_count; value != end; ++value, ++slot)
-        vval_copy_to_request(slot, value);
+    vorn_copy_default_properties(object, ce);
 }
 
 void object_properties_init_ex(vorn_object* object, vorn_array* properties) {

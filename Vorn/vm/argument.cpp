@@ -1,5 +1,6 @@
 // Sending arguments into the frame of the call that is being prepared.
 #include "call.h"
+#include "place.h"
 
 #include "vorn_api.h"
 #include "vorn_exceptions.h"
@@ -35,11 +36,10 @@ struct SendValSimple { // a literal that isn't counted
 struct SendValEx {
     template <Kind A, int Quick>
     requires(A == Kind::Const || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(mode_of(f, op, Quick) == SEND_BY_REFERENCE)) return refuse<A>(f, op);
+        if (VORN_UNLIKELY(mode_of(f, op, Quick) == SEND_BY_REFERENCE)) return detour<refuse<A>>(f, op);
         return SendVal::run<A>(f, op);
     }
     template <Kind A> static VM_COLD Next refuse(Frame* f, Next op) {
-        f->opline = op;
         vorn_throw_error(nullptr, "Cannot pass parameter %d by reference", static_cast<int>(op->op2));
         free_operand<A>(operand1<A>(f, op));
         argument_slot(f, op)->set_undef();
@@ -50,30 +50,22 @@ struct SendValExSimple {
     static VM_INLINE Next run(Frame* f, Next op) { return SendValEx::run<Kind::Const, 1>(f, op); }
 };
 
-// The value that a reference operand holds; the operand gives up its holder.
-VM_SLOW void unwrap_into(vval* to, vorn_reference* ref) {
-    vval_move(to, &ref->val);
-    if (--ref->gc.refcount == 0) _efree_24(ref);
-    else vval_hold(to);
-}
-
 struct SendVar {
     template <Kind A>
     requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
         vval *value = operand1<A>(f, op), *arg = argument_slot(f, op);
         if constexpr (A == Kind::Cv) {
-            if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op);
+            if (VORN_UNLIKELY(value->is_undef())) return detour<general>(f, op);
             vval_copy_deref(arg, value);
         } else {
-            if (VORN_UNLIKELY(value->is_reference())) unwrap_into(arg, value->ref);
-            else vval_move(arg, value);
+            if (VORN_UNLIKELY(value->is_reference())) return detour<general>(f, op);
+            vval_move(arg, value);
         }
         return op + 1;
     }
-    static VM_COLD Next undefined(Frame* f, Next op) {
-        f->opline = op;
-        report_undefined_variable(f, op->op1);
-        argument_slot(f, op)->set_null();
+    static VM_SLOW Next general(Frame* f, Next op) {
+        vval* value = defined_at(f, op->op1_type, f->slot(op->op1), op->op1);
+        vm_take_at(argument_slot(f, op), op->op1_type, value);
         return resume_after(f);
     }
 };
@@ -90,7 +82,13 @@ struct SendVarSimple { // neither undefined nor a reference
 
 struct SendRef {
     template <Kind A>
-    requires(A == Kind::Cv || is_tmpvar(A)) static Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+        vval* variable = operand1<A>(f, op);
+        if (A != Kind::Cv || !variable->is_reference()) return detour<general<A>>(f, op);
+        vval_copy(argument_slot(f, op), variable);
+        return op + 1;
+    }
+    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *cell = vval_follow(operand), *arg = argument_slot(f, op);
         if (A != Kind::Cv && VORN_UNLIKELY(cell->is_error() || cell == &executor_globals.null_value)) {
             arg->set_null();
@@ -111,21 +109,19 @@ struct SendRef {
 struct SendVarEx {
     template <Kind A, int Quick>
     requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(mode_of(f, op, Quick))) return by_reference<A>(f, op);
+        if (VORN_UNLIKELY(mode_of(f, op, Quick))) return SendRef::run<A>(f, op);
         return SendVar::run<A>(f, op);
     }
-    template <Kind A> static VM_SLOW Next by_reference(Frame* f, Next op) { return SendRef::run<A>(f, op); }
 };
 struct SendVarExSimple {
     template <Kind A>
     requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(mode_of(f, op, true))) return SendVarEx::by_reference<A>(f, op);
+        if (VORN_UNLIKELY(mode_of(f, op, true))) return SendRef::run<A>(f, op);
         return SendVarSimple::run<A>(f, op);
     }
 };
 
 VM_COLD Next only_variables(Frame* f, Next op) {
-    f->opline = op;
     vval* arg = argument_slot(f, op);
     vorn_error(E_NOTICE, "Only variables should be passed by reference");
     vm_make_reference(arg);
@@ -136,7 +132,7 @@ struct SendVarNoRef {
     static VM_INLINE Next run(Frame* f, Next op) {
         vval *value = f->slot(op->op1), *arg = argument_slot(f, op);
         vval_move(arg, value);
-        return VORN_LIKELY(arg->is_reference()) ? op + 1 : only_variables(f, op);
+        return VORN_LIKELY(arg->is_reference()) ? op + 1 : detour<only_variables>(f, op);
     }
 };
 
@@ -146,7 +142,7 @@ struct SendVarNoRefEx {
         if (VORN_LIKELY(!mode)) return SendVar::run<Kind::Tmp>(f, op);
         vval* arg = argument_slot(f, op);
         vval_move(arg, f->slot(op->op1));
-        return arg->is_reference() || mode == SEND_PREFER_REFERENCE ? op + 1 : only_variables(f, op);
+        return arg->is_reference() || mode == SEND_PREFER_REFERENCE ? op + 1 : detour<only_variables>(f, op);
     }
 };
 
@@ -160,7 +156,7 @@ struct CheckFuncArg {
 
 struct SendFuncArg {
     static VM_INLINE Next run(Frame* f, Next op) {
-        if (f->call->has(FRAME_SEND_BY_REF)) return SendVarEx::by_reference<Kind::Tmp>(f, op);
+        if (f->call->has(FRAME_SEND_BY_REF)) return SendRef::run<Kind::Tmp>(f, op);
         return SendVar::run<Kind::Tmp>(f, op);
     }
 };

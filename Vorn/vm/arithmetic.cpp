@@ -1,7 +1,7 @@
 // Arithmetic, bitwise and boolean operators.
-#include "dispatch.h"
+#include "follow.h"
 
-#include "vorn_exceptions.h"
+#include <functional>
 
 namespace {
 
@@ -9,7 +9,6 @@ using BinaryFunction = int (*)(vval* result, vval* op1, vval* op2);
 
 // The slow part of every operator: undefined variables are reported, the operator's function does the rest.
 template <BinaryFunction Function, Kind A, Kind B> VM_COLD Next general(Frame* f, Next op) {
-    f->opline = op;
     vval* a = defined<A>(f, operand1<A>(f, op), op->op1);
     vval* b = defined<B>(f, operand2<B>(f, op), op->op2);
     Function(result(f, op), a, b);
@@ -44,51 +43,34 @@ struct Times {
     static constexpr bool commutative = true;
 };
 
-template <class O> VM_INLINE void on_longs(vval* r, int64_t a, int64_t b) {
-    int64_t n; // not the result cell's: it may be an operand
-    if (VORN_LIKELY(!O::overflow(a, b, &n))) r->set_long(n);
-    else r->set_double(O::on_doubles(static_cast<double>(a), static_cast<double>(b)));
-}
-
-// Integers and doubles in any mix; overflow gives the double of the exact operation.
+// Integers and doubles in any mix.
 template <class O> struct Arithmetic {
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(taken(A) && taken(B) && (!O::commutative || ordered(A, B))) static VM_INLINE Next run(Frame* f, Next op) {
-        return compute<A, B>(f, op, result(f, op), op + 1);
-    }
-    template <Kind A, Kind B> static VM_INLINE Next compute(Frame* f, Next op, vval* r, Next next) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(a->tag_word == VVAL_LONG)) {
-            if (VORN_LIKELY(b->tag_word == VVAL_LONG)) {
-                on_longs<O>(r, a->num, b->num);
-                return next;
-            }
-            if (b->tag_word == VVAL_DOUBLE) {
-                r->set_double(O::on_doubles(static_cast<double>(a->num), b->dbl));
-                return next;
-            }
-        } else if (a->tag_word == VVAL_DOUBLE) {
-            if (VORN_LIKELY(b->tag_word == VVAL_DOUBLE)) {
-                r->set_double(O::on_doubles(a->dbl, b->dbl));
-                return next;
-            }
-            if (b->tag_word == VVAL_LONG) {
-                r->set_double(O::on_doubles(a->dbl, static_cast<double>(b->num)));
-                return next;
-            }
+        if (VORN_LIKELY(a->is_long() && b->is_long())) {
+            int64_t n;
+            if (VORN_LIKELY(!O::overflow(a->num, b->num, &n))) return Then::take(f, op, n);
+        } else if (double x, y; VORN_LIKELY(vm_see_doubles(a, b, &x, &y))) {
+            return Then::take(f, op, O::on_doubles(x, y));
         }
-        return general<O::function, A, B>(f, op);
+        return detour<general<O::function, A, B>>(f, op);
     }
 };
 
-// The same where the result is assigned to a variable: it goes there at once.
-template <class O> struct ArithmeticAssign {
-    template <Kind A, Kind B>
-    requires requires(Frame* f, Next op) { Arithmetic<O>::template run<A, B>(f, op); }
-    static VM_INLINE Next run(Frame* f, Next op) {
-        vval* variable = f->slot(op[1].op1);
-        if (VORN_UNLIKELY(variable->is_counted())) return general<O::function, A, B>(f, op);
-        return Arithmetic<O>::template compute<A, B>(f, op, variable, op + 2);
+struct Divide {
+    template <Kind A, Kind B, class Then = Alone>
+    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
+        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
+        double x, y;
+        if (a->is_long() && b->is_long()) {
+            if (VORN_UNLIKELY(b->num <= 0)) return detour<general<div_function, A, B>>(f, op);
+            if (a->num % b->num == 0) return Then::take(f, op, a->num / b->num);
+            x = static_cast<double>(a->num), y = static_cast<double>(b->num);
+        } else if (VORN_UNLIKELY(!vm_see_doubles(a, b, &x, &y) || y == 0)) {
+            return detour<general<div_function, A, B>>(f, op);
+        }
+        return Then::take(f, op, x / y);
     }
 };
 
@@ -107,60 +89,54 @@ template <class O, Known T> struct TypedArithmetic {
 
     template <Kind A, Kind B> static VM_INLINE Next compute(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
-        if constexpr (T == Known::Double) r->set_double(O::on_doubles(a->dbl, b->dbl));
-        else if constexpr (T == Known::Long) on_longs<O>(r, a->num, b->num);
-        else {
-            int64_t n;
-            O::overflow(a->num, b->num, &n);
-            r->set_long(n);
-        }
+        int64_t n; // not the result cell's: it may be an operand
+        if (T == Known::Double) r->set_double(O::on_doubles(a->dbl, b->dbl));
+        else if (!O::overflow(a->num, b->num, &n) || T == Known::LongNoOverflow) r->set_long(n);
+        else r->set_double(O::on_doubles(static_cast<double>(a->num), static_cast<double>(b->num)));
         return op + 1;
     }
 };
 
-struct Mod {
-    template <Kind A, Kind B>
-    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(a->tag_word == VVAL_LONG && b->tag_word == VVAL_LONG)) {
-            if (VORN_UNLIKELY(b->num == 0)) return by_zero(f, op);
-            result(f, op)->set_long(b->num == -1 ? 0 : a->num % b->num); // the smallest integer by -1 would trap
-            return op + 1;
-        }
-        return general<mod_function, A, B>(f, op);
-    }
-    static VM_COLD Next by_zero(Frame* f, Next op) {
-        f->opline = op;
-        vorn_throw_exception_ex(vorn_ce_division_by_zero_error, 0, "Modulo by zero");
-        result(f, op)->set_undef();
-        return resume_at(f);
-    }
+// Operators on two integers that need no more than a condition on the second one.
+struct Remainder {
+    static constexpr BinaryFunction function = mod_function;
+    static bool takes(int64_t b) { return b > 0; }
+    static int64_t of(int64_t a, int64_t b) { return a % b; }
+};
+struct ShiftLeft {
+    static constexpr BinaryFunction function = shift_left_function;
+    static bool takes(int64_t b) { return static_cast<uint64_t>(b) < 64; }
+    static int64_t of(int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) << b); }
+};
+struct ShiftRight {
+    static constexpr BinaryFunction function = shift_right_function;
+    static bool takes(int64_t b) { return static_cast<uint64_t>(b) < 64; }
+    static int64_t of(int64_t a, int64_t b) { return a >> b; }
+};
+template <BinaryFunction Function, class Operator> struct Bitwise {
+    static constexpr BinaryFunction function = Function;
+    static bool takes(int64_t) { return true; }
+    static int64_t of(int64_t a, int64_t b) { return Operator{}(a, b); }
 };
 
-// Operators on two integers that need no more than a condition.
-template <BinaryFunction Function, auto Compute, bool Shift, bool Commutative> struct OnLongs {
-    template <Kind A, Kind B>
+template <class O, bool Commutative = false> struct OnLongs {
+    template <Kind A, Kind B, class Then = Alone>
     requires(taken(A) && taken(B) && (!Commutative || ordered(A, B))) static VM_INLINE Next run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(a->tag_word == VVAL_LONG && b->tag_word == VVAL_LONG) &&
-            (!Shift || VORN_LIKELY(static_cast<uint64_t>(b->num) < 64))) {
-            result(f, op)->set_long(Compute(a->num, b->num));
-            return op + 1;
-        }
-        return general<Function, A, B>(f, op);
+        if (VORN_LIKELY(a->is_long() && b->is_long() && O::takes(b->num)))
+            return Then::take(f, op, O::of(a->num, b->num));
+        return detour<general<O::function, A, B>>(f, op);
     }
 };
-constexpr auto shift_left = [](int64_t a, int64_t b) { return static_cast<int64_t>(static_cast<uint64_t>(a) << b); };
-constexpr auto shift_right = [](int64_t a, int64_t b) { return a >> b; };
-constexpr auto bits_or = [](int64_t a, int64_t b) { return a | b; };
-constexpr auto bits_and = [](int64_t a, int64_t b) { return a & b; };
-constexpr auto bits_xor = [](int64_t a, int64_t b) { return a ^ b; };
+using BitOr = OnLongs<Bitwise<bitwise_or_function, std::bit_or<>>, true>;
+using BitAnd = OnLongs<Bitwise<bitwise_and_function, std::bit_and<>>, true>;
+using BitXor = OnLongs<Bitwise<bitwise_xor_function, std::bit_xor<>>, true>;
 
 // Operators without a fast path.
 template <BinaryFunction Function, bool Commutative = false> struct Called {
     template <Kind A, Kind B>
     requires(taken(A) && taken(B) && (!Commutative || ordered(A, B))) static Next run(Frame* f, Next op) {
-        return general<Function, A, B>(f, op);
+        return detour<general<Function, A, B>>(f, op);
     }
 };
 
@@ -168,45 +144,13 @@ struct BitNot {
     template <Kind A>
     requires(taken(A)) static VM_INLINE Next run(Frame* f, Next op) {
         vval* a = operand1<A>(f, op);
-        if (VORN_UNLIKELY(a->tag_word != VVAL_LONG)) return general<A>(f, op);
+        if (VORN_UNLIKELY(a->tag_word != VVAL_LONG)) return detour<general<A>>(f, op);
         result(f, op)->set_long(~a->num);
         return op + 1;
     }
     template <Kind A> static VM_COLD Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* a = operand1<A>(f, op);
         bitwise_not_function(result(f, op), defined<A>(f, a, op->op1));
-        free_operand<A>(a);
-        return resume_after(f);
-    }
-};
-
-template <bool Negate> struct Bool {
-    template <Kind A>
-    requires(taken(A)) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *a = operand1<A>(f, op), *r = result(f, op);
-        if (a->tag_word == VVAL_TRUE) {
-            r->set_bool(!Negate);
-            return op + 1;
-        }
-        if (VORN_LIKELY(a->tag_word < VVAL_TRUE)) {
-            r->set_bool(Negate);
-            if constexpr (A == Kind::Cv)
-                if (VORN_UNLIKELY(a->is_undef())) return undefined(f, op);
-            return op + 1;
-        }
-        return general<A>(f, op);
-    }
-    static VM_COLD Next undefined(Frame* f, Next op) {
-        f->opline = op;
-        report_undefined_variable(f, op->op1);
-        return resume_after(f);
-    }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
-        vval* a = operand1<A>(f, op);
-        bool truth = vorn_is_true(a);
-        result(f, op)->set_bool(truth != Negate);
         free_operand<A>(a);
         return resume_after(f);
     }
@@ -215,21 +159,19 @@ template <bool Negate> struct Bool {
 } // namespace
 
 const vm_entry vm_arithmetic[] = {
-    instruction<VORN_ADD, Arithmetic<Plus>>(),
-    instruction<VORN_SUB, Arithmetic<Minus>>(),
-    instruction<VORN_MUL, Arithmetic<Times>>(),
-    instruction<VORN_DIV, Called<div_function>>(),
-    instruction<VORN_MOD, Mod>(),
+    instruction<VORN_ADD, Arithmetic<Plus>, ThenAssign, ThenSend, ThenReturn>(),
+    instruction<VORN_SUB, Arithmetic<Minus>, ThenAssign, ThenSend, ThenReturn>(),
+    instruction<VORN_MUL, Arithmetic<Times>, ThenAssign>(),
+    instruction<VORN_DIV, Divide, ThenAssign>(),
+    instruction<VORN_MOD, OnLongs<Remainder>, ThenAssign, ThenGoOn, ThenDecide>(),
     instruction<VORN_POW, Called<pow_function>>(),
-    instruction<VORN_SL, OnLongs<shift_left_function, shift_left, true, false>>(),
-    instruction<VORN_SR, OnLongs<shift_right_function, shift_right, true, false>>(),
-    instruction<VORN_BW_OR, OnLongs<bitwise_or_function, bits_or, false, true>>(),
-    instruction<VORN_BW_AND, OnLongs<bitwise_and_function, bits_and, false, true>>(),
-    instruction<VORN_BW_XOR, OnLongs<bitwise_xor_function, bits_xor, false, true>>(),
+    instruction<VORN_SL, OnLongs<ShiftLeft>>(),
+    instruction<VORN_SR, OnLongs<ShiftRight>>(),
+    instruction<VORN_BW_OR, BitOr>(),
+    instruction<VORN_BW_AND, BitAnd, ThenAssign, ThenGoOn, ThenDecide>(),
+    instruction<VORN_BW_XOR, BitXor>(),
     instruction<VORN_BOOL_XOR, Called<boolean_xor_function, true>>(),
     instruction<VORN_BW_NOT, BitNot>(),
-    instruction<VORN_BOOL_NOT, Bool<true>>(),
-    instruction<VORN_BOOL, Bool<false>>(),
     variant<ADD_LONG_NO_OVERFLOW, TypedArithmetic<Plus, Known::LongNoOverflow>>(),
     variant<ADD_LONG, TypedArithmetic<Plus, Known::Long>>(),
     variant<ADD_DOUBLE, TypedArithmetic<Plus, Known::Double>>(),
@@ -239,10 +181,5 @@ const vm_entry vm_arithmetic[] = {
     variant<MUL_LONG_NO_OVERFLOW, TypedArithmetic<Times, Known::LongNoOverflow>>(),
     variant<MUL_LONG, TypedArithmetic<Times, Known::Long>>(),
     variant<MUL_DOUBLE, TypedArithmetic<Times, Known::Double>>(),
-    variant<ADD_ASSIGN, ArithmeticAssign<Plus>>(),
-    variant<SUB_ASSIGN, ArithmeticAssign<Minus>>(),
-    variant<MUL_ASSIGN, ArithmeticAssign<Times>>(),
-    variant<MOD_ASSIGN, vm_pair<Mod, vm_then_assign>>(),
-    variant<BW_AND_JMPZ, vm_pair<OnLongs<bitwise_and_function, bits_and, false, true>, vm_then_jump<false>>>(),
     {},
 };

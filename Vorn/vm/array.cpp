@@ -46,7 +46,7 @@ void add(Frame* f, Next op, vorn_array* array) {
 VM_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool owned, const vval* name) {
     bool plain = !(op->extended_value & BY_REFERENCE) && !value->is_reference() && !value->is_undef();
     if (VORN_UNLIKELY(!plain)) return false;
-    vval* cell = name ? vm_next_by_name(array, name->str) : vm_next_of_list(array);
+    vval* cell = name ? vm_next_by_name(array, name->str) : vorn_hash_next_of_list(array);
     if (VORN_UNLIKELY(!cell)) return false;
     vval_move(cell, value);
     if (!owned) vval_hold(cell);
@@ -55,8 +55,8 @@ VM_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool o
 
 struct Init {
     template <Kind A, Kind B>
-    requires(A != Kind::None) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    requires(A != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         vorn_array* array = vorn_new_array(op->extended_value >> SIZE_SHIFT);
         result(f, op)->set_new_array(array);
@@ -81,9 +81,9 @@ struct Add {
             if (VORN_LIKELY(simple && add_plainly(op, result(f, op)->arr, operand1<A>(f, op), is_tmpvar(A), name)))
                 return op + 1;
         }
-        return vm_second<general>(f, op);
+        return detour<general>(f, op);
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         add(f, op, result(f, op)->arr);
         return resume_after(f);
@@ -142,15 +142,15 @@ struct Count {
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         bool is_last = is_tmpvar(A) && operand->is_counted() && operand->counted->refcount == 1;
-        if (VORN_UNLIKELY(is_last || !value->is_array())) return vm_second<general>(f, op);
+        if (VORN_UNLIKELY(is_last || !value->is_array())) return detour<general>(f, op);
         // Only tables with indirect elements have more buckets than elements that count.
         if (VORN_UNLIKELY(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND || value->arr == &executor_globals.symbol_table))
-            return vm_second<general>(f, op);
+            return detour<general>(f, op);
         result(f, op)->set_long(value->arr->count);
         if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
         return op + 1;
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         vval* operand = operand_at(f, op, op->op1_type, op->op1);
         vval held; // the object's method may change the variable

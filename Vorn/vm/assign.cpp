@@ -1,24 +1,16 @@
 // Assignment to variables, by value and by reference.
+#include "follow.h"
 #include "place.h"
 
 #include "vorn_errors.h"
 
-void vm_store(vval* cell, vval* value, vval* result) {
-    cell = vval_deref(cell);
-    bool same = value->is_object() && value->obj == cell->obj;
-    if (cell->is_object() && !same && VORN_UNLIKELY(cell->obj->handlers->set_value != nullptr)) {
-        vval object;
-        vval_copy(&object, cell);
-        object.obj->handlers->set_value(&object, value); // copies what it keeps
-        if (result) vval_copy(result, &object);
-        vval_release(value);
-        vval_release(&object);
-        return;
-    }
-    vval old = *cell;
-    vval_move(cell, value);
-    if (result) vval_copy(result, cell);
-    vval_release(&old);
+void vm_store_in_object(vval* cell, vval* value, vval* result) {
+    vval object;
+    vval_copy(&object, cell);
+    object.obj->handlers->set_value(&object, value); // copies what it keeps
+    if (result) vval_copy(result, &object);
+    vval_release(value);
+    vval_release(&object);
 }
 
 // Binds the target to the value's variable; both hold one reference then.
@@ -38,18 +30,14 @@ struct Assign {
     template <Kind A, Kind B, int Used>
     requires((A == Kind::Cv || A == Kind::Var) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (A == Kind::Cv) {
-            // Neither side holds anything counted: that is most assignments.
             vval *target = f->slot(op->op1), *value = operand2<B>(f, op);
-            bool plain =
-                B == Kind::Cv ? !value->is_counted() && !value->is_undef() : B != Kind::Var || !value->is_reference();
-            if (VORN_LIKELY(!target->is_counted() && plain)) {
-                if constexpr (B == Kind::Cv) vval_move(target, value);
-                else vm_take<B>(target, value);
+            if (VORN_LIKELY(is_plain<B>(value) && vm_make_way(target))) {
+                vm_put(target, vm_cell_value<is_tmpvar(B)>{value});
                 if constexpr (Used) vval_copy(result(f, op), target);
                 return op + 1;
             }
         }
-        return general<A, B, Used>(f, op);
+        return detour<general<A, B, Used>>(f, op);
     }
     template <Kind A, Kind B, int Used> static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
@@ -140,21 +128,14 @@ struct AssignRef {
 
 struct QmAssign {
     static constexpr bool distinct = true;
-    template <Kind A>
+    template <Kind A, class Then = Alone>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
-        if constexpr (A == Kind::Cv) {
-            if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op);
-            vval_copy_deref(result(f, op), value);
-        } else {
-            vm_take<A>(result(f, op), value);
-        }
-        return op + 1;
+        if (VORN_UNLIKELY(!is_plain<A>(value))) return detour<general>(f, op);
+        return Then::take(f, op, vm_cell_value<is_tmpvar(A)>{value});
     }
-    static VM_COLD Next undefined(Frame* f, Next op) {
-        f->opline = op;
-        report_undefined_variable(f, op->op1);
-        result(f, op)->set_null();
+    static VM_SLOW Next general(Frame* f, Next op) {
+        vm_take_at(result(f, op), op->op1_type, defined_at(f, op->op1_type, f->slot(op->op1), op->op1));
         return resume_after(f);
     }
 };
@@ -198,7 +179,7 @@ struct Separate {
 const vm_entry vm_assign[] = {
     instruction<VORN_ASSIGN, Assign>(),
     instruction<VORN_ASSIGN_REF, AssignRef>(),
-    instruction<VORN_QM_ASSIGN, QmAssign>(),
+    instruction<VORN_QM_ASSIGN, QmAssign, ThenReturn>(),
     instruction<VORN_MAKE_REF, MakeRef>(),
     instruction<VORN_SEPARATE, Separate>(),
     variant<QM_ASSIGN_DOUBLE, QmAssignPlain>(),

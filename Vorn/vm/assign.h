@@ -20,7 +20,29 @@ template <Kind K> VM_INLINE void vm_take(vval* target, vval* value) {
     }
 }
 
+// An object that takes values itself when its variable is assigned to.
+VM_INLINE bool vm_takes_values(const vval* cell) {
+    return cell->is_object() && VORN_UNLIKELY(cell->obj->handlers->set_value != nullptr);
+}
+
+// Lets go of the cell's value, to be overwritten at once. False, with nothing done, where that takes a call.
+VM_INLINE bool vm_make_way(vval* cell) {
+    if (VORN_LIKELY(!cell->is_counted())) return true;
+    return !cell->is_reference() && !vm_takes_values(cell) && vm_drop_quietly(cell->counted);
+}
+
+VM_COLD void vm_store_in_object(vval* cell, vval* value, vval* result);
+
 // Stores a value, whose holder moves in, as `=` does: through references, by way of objects that take values
 // themselves. The new value and the result, if any, are there before the old one goes: its destructor may take the cell
 // along.
-void vm_store(vval* cell, vval* value, vval* result);
+inline void vm_store(vval* cell, vval* value, vval* result) {
+    cell = vval_deref(cell);
+    if (vm_takes_values(cell) && !(value->is_object() && value->obj == cell->obj))
+        return vm_store_in_object(cell, value, result);
+    vval old;
+    vval_move(&old, cell);
+    vval_move(cell, value);
+    if (result) vval_copy(result, cell);
+    vval_release(&old);
+}

@@ -1,5 +1,5 @@
-// Jumps: on the truth of a value, on null, through the table of a switch.
-#include "dispatch.h"
+// Truth values and jumps: on the truth of a value, on null, through the table of a switch.
+#include "follow.h"
 
 namespace {
 
@@ -10,54 +10,48 @@ struct JmpForward {
     static VM_INLINE Next run(Frame*, Next op) { return jump_target(op, op->op1); }
 };
 
-// Where a conditional jump goes.
-enum class On { False, True, Both, FalseEx, TrueEx };
+// What becomes of a truth value: a jump, a result, or both.
+enum class On { False, True, Both, FalseEx, TrueEx, Bool, Not };
 
+template <On O> VM_INLINE void keep_truth(Frame* f, Next op, bool truth) {
+    if constexpr (O >= On::FalseEx) result(f, op)->set_bool(truth != (O == On::Not));
+}
 template <On O> VM_INLINE Next follow(Frame* f, Next op, bool truth) {
-    if constexpr (O == On::FalseEx || O == On::TrueEx) result(f, op)->set_bool(truth);
+    keep_truth<O>(f, op, truth);
+    if constexpr (O >= On::Bool) return op + 1;
     if constexpr (O == On::Both) return jump(f, op, truth ? op->extended_value : op->op2);
     constexpr bool jumps_when = O == On::True || O == On::TrueEx;
     return truth == jumps_when ? jump(f, op, op->op2) : op + 1;
 }
 
-template <On O> struct Conditional {
-    template <Kind A>
+// In a follower's place: the instruction is the first of a decision.
+struct Decides {
+    static bool fits(Next op) { return vm_has_decision(op); }
+};
+
+template <On O> struct Test {
+    template <Kind A, class Then = Alone>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
-        if (value->tag_word == VVAL_TRUE) return follow<O>(f, op, true);
-        if (VORN_LIKELY(value->tag_word < VVAL_TRUE) && (A != Kind::Cv || VORN_LIKELY(!value->is_undef())))
-            return follow<O>(f, op, false);
-        if (VORN_LIKELY(value->tag_word == VVAL_LONG)) return follow<O>(f, op, value->num != 0);
-        return general<A>(f, op);
+        bool truth;
+        if (VORN_UNLIKELY(!vm_see_truth(value, &truth))) return detour<general<A>>(f, op);
+        if (is_tmpvar(A) && !vm_drop_temporary(value)) return detour<general<A>>(f, op);
+        return is_alone<Then> ? follow<O>(f, op, truth) : vm_decide(f, op, truth);
     }
     template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* value = operand1<A>(f, op);
         bool truth = vorn_is_true(defined<A>(f, value, op->op1));
         free_operand<A>(value);
-        if (has_exception()) {
-            if (O == On::FalseEx || O == On::TrueEx) result(f, op)->set_bool(truth);
-            return resume_at(f);
-        }
-        return follow<O>(f, op, truth);
+        if (!has_exception()) return follow<O>(f, op, truth);
+        keep_truth<O>(f, op, truth);
+        return resume_at(f);
     }
 };
 
 // Hands a tested operand on as the result; a variable's reference is unwrapped.
 template <Kind A> VM_INLINE void keep(Frame* f, Next op, vval* operand) {
-    vval* to = result(f, op);
-    if constexpr (is_tmpvar(A)) {
-        if (VORN_LIKELY(!operand->is_reference())) {
-            vval_move(to, operand);
-        } else {
-            vorn_reference* ref = operand->ref;
-            vval_move(to, &ref->val);
-            if (--ref->gc.refcount == 0) _efree_24(ref);
-            else vval_hold(to);
-        }
-    } else {
-        vval_copy_deref(to, operand);
-    }
+    if constexpr (is_tmpvar(A)) vm_take<Kind::Var>(result(f, op), operand);
+    else vval_copy_deref(result(f, op), operand);
 }
 
 struct JmpSet {
@@ -88,11 +82,10 @@ struct Coalesce {
             keep<A>(f, op, operand);
             return jump(f, op, op->op2);
         }
-        if (is_tmpvar(A) && operand->is_counted()) return drop(f, op);
+        if (is_tmpvar(A) && operand->is_counted()) return detour<drop>(f, op);
         return op + 1;
     }
     static VM_COLD Next drop(Frame* f, Next op) {
-        f->opline = op;
         vval_release_nogc(f->slot(op->op1));
         return resume_after(f);
     }
@@ -115,11 +108,13 @@ template <vorn_tag Tag> struct Switch {
 
 const vm_entry vm_branch[] = {
     instruction<VORN_JMP, Jmp>(),
-    instruction<VORN_JMPZ, Conditional<On::False>>(),
-    instruction<VORN_JMPNZ, Conditional<On::True>>(),
-    instruction<VORN_JMPZNZ, Conditional<On::Both>>(),
-    instruction<VORN_JMPZ_EX, Conditional<On::FalseEx>>(),
-    instruction<VORN_JMPNZ_EX, Conditional<On::TrueEx>>(),
+    instruction<VORN_JMPZ, Test<On::False>, Decides>(),
+    instruction<VORN_JMPNZ, Test<On::True>, Decides>(),
+    instruction<VORN_JMPZNZ, Test<On::Both>>(),
+    instruction<VORN_JMPZ_EX, Test<On::FalseEx>, Decides>(),
+    instruction<VORN_JMPNZ_EX, Test<On::TrueEx>, Decides>(),
+    instruction<VORN_BOOL, Test<On::Bool>, Decides>(),
+    instruction<VORN_BOOL_NOT, Test<On::Not>, Decides>(),
     instruction<VORN_JMP_SET, JmpSet>(),
     instruction<VORN_COALESCE, Coalesce>(),
     instruction<VORN_SWITCH_LONG, Switch<VVAL_LONG>>(),

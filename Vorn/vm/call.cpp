@@ -1,5 +1,6 @@
 // Starting calls and leaving frames.
 #include "call.h"
+#include "place.h"
 
 #include "vorn_compile.h"
 #include "vorn_errors.h"
@@ -92,21 +93,9 @@ Next vm_leave(Frame* f) {
     return f->has(FRAME_TOP) ? leave_script(f) : leave_include(f);
 }
 
-namespace {
+Next vm_end_any_call(Frame* f, Next) { return vm_leave(f); }
 
-// Leaves a plain function whose variables hold nothing counted without a call.
-VM_INLINE Next leave(Frame* f) {
-    constexpr uint32_t special = FRAME_CODE | FRAME_TOP | FRAME_EXTRA_ARGS | FRAME_HAS_SYMBOL_TABLE | FRAME_OWN_PAGE |
-                                 FRAME_RELEASE_THIS | FRAME_CLOSURE;
-    if (VORN_UNLIKELY(f->call_info() & special)) return vm_leave(f);
-    vval* variable = f->cv(0);
-    for (vval* end = variable + f->func->op_array.cv_count; variable != end; ++variable)
-        if (variable->is_counted()) return vm_leave(f);
-    Frame* caller = f->prev_execute_data;
-    executor_globals.current_execute_data = caller;
-    executor_globals.vm_stack_top = reinterpret_cast<vval*>(f);
-    return after_call(caller);
-}
+namespace {
 
 // ---- native functions ----
 
@@ -139,13 +128,14 @@ template <bool Used> VM_COLD Next refuse(Frame* f, Next op, Frame* call) {
     return vm_rethrow(f);
 }
 
-template <bool Used> VM_INLINE Next enter_user(Frame* f, Next op, Frame* call) {
-    vval* ret = nullptr;
-    if constexpr (Used) {
-        ret = result(f, op);
-        ret->set_null();
-    }
-    vm_enter_function(call, &call->func->op_array, ret);
+template <bool Used> VM_INLINE vval* user_result(Frame* f, Next op) {
+    if constexpr (!Used) return nullptr;
+    vval* ret = result(f, op);
+    ret->set_null();
+    return ret;
+}
+template <bool Used> Next enter_user(Frame* f, Next op, Frame* call) {
+    vm_enter_function(call, &call->func->op_array, user_result<Used>(f, op));
     return poll(call, call->opline);
 }
 
@@ -155,13 +145,6 @@ struct DoIcall {
         executor_globals.current_execute_data = call;
         call->func->internal.handler(call, native_result<Used>(f, op, call));
         return finish_native<Used>(f, op, call);
-    }
-};
-
-struct DoUcall {
-    static constexpr bool switches_frame = true;
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
-        return enter_user<Used>(f, op, unlink_call(f, op));
     }
 };
 
@@ -176,7 +159,7 @@ VM_COLD bool admit(vorn_function* function) {
     return !executor_globals.exception;
 }
 
-template <bool Used> Next call_native(Frame* f, Next op, Frame* call) {
+template <bool Used> VM_INLINE Next call_native(Frame* f, Next op, Frame* call) {
     executor_globals.current_execute_data = call;
     if (call->func->has(VORN_FN_HAS_TYPE_HINTS) && !check_native_args(call)) return refuse<Used>(f, op, call);
     vval* ret = native_result<Used>(f, op, call);
@@ -184,19 +167,6 @@ template <bool Used> Next call_native(Frame* f, Next op, Frame* call) {
     else call->func->internal.handler(call, ret);
     return finish_native<Used>(f, op, call);
 }
-
-struct DoFcallByName {
-    static constexpr bool switches_frame = true;
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
-        Frame* call = unlink_call(f, op);
-        if (VORN_LIKELY(call->func->is_user_code())) return enter_user<Used>(f, op, call);
-        return native<Used>(f, op, call);
-    }
-    template <int Used> static VM_SLOW Next native(Frame* f, Next op, Frame* call) {
-        if (VORN_UNLIKELY(call->func->has(VORN_FN_DEPRECATED)) && !admit(call->func)) return refuse<Used>(f, op, call);
-        return call_native<Used>(f, op, call);
-    }
-};
 
 // A call that an object performs itself.
 template <bool Used> VM_COLD Next call_overloaded(Frame* f, Next op, Frame* call) {
@@ -215,33 +185,42 @@ template <bool Used> VM_COLD Next call_overloaded(Frame* f, Next op, Frame* call
     return finish_native<Used>(f, op, call);
 }
 
-struct DoFcall {
+// Any call at all.
+template <bool Used> VM_SLOW Next call_any(Frame* f, Next op) {
+    Frame* call = unlink_call(f, op);
+    vorn_function* function = call->func;
+    if (VORN_UNLIKELY(function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED)) && !admit(function))
+        return refuse<Used>(f, op, call);
+    if (VORN_LIKELY(function->type == VORN_INTERNAL_FUNCTION)) return call_native<Used>(f, op, call);
+    if (!function->is_user_code() || function->type > VORN_EVAL_CODE) return call_overloaded<Used>(f, op, call);
+    if (op->opcode != VORN_DO_FCALL || vorn_execute_ex == execute_ex) return enter_user<Used>(f, op, call);
+
+    // Somebody watches how functions run: each gets a run of the executor.
+    vm_enter_function(call, &function->op_array, user_result<Used>(f, op));
+    call->add(FRAME_TOP);
+    vorn_execute_ex(call);
+    executor_globals.current_execute_data = f;
+    if (call->has(FRAME_RELEASE_THIS)) release_this(call);
+    vm_pop_frame(call);
+    return has_exception() ? vm_rethrow(f) : poll(f, op + 1);
+}
+
+// The opcodes differ in what the compiler knew of the callee.
+template <vorn_opcode Opcode> struct DoCall {
     static constexpr bool switches_frame = true;
     template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
+        const vorn_function* function = f->call->func;
+        uint32_t passed = f->call->num_args();
+        if (VORN_UNLIKELY(!is_plain_user_code(function) || passed > function->common.arg_count))
+            return detour<call_any<Used>>(f, op);
         Frame* call = unlink_call(f, op);
-        vorn_function* function = call->func;
-        if (VORN_LIKELY(function->type == VORN_USER_FUNCTION && vorn_execute_ex == execute_ex &&
-                        !function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED)))
-            return enter_user<Used>(f, op, call);
-        return general<Used>(f, op, call);
+        return poll(call, vm_enter_with(passed, call, &function->op_array, user_result<Used>(f, op)));
     }
-    template <int Used> static VM_SLOW Next general(Frame* f, Next op, Frame* call) {
-        vorn_function* function = call->func;
-        if (function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED) && !admit(function)) return refuse<Used>(f, op, call);
-        if (function->type == VORN_INTERNAL_FUNCTION) return call_native<Used>(f, op, call);
-        if (!function->is_user_code() || function->type > VORN_EVAL_CODE) return call_overloaded<Used>(f, op, call);
-        if (vorn_execute_ex == execute_ex) return enter_user<Used>(f, op, call);
-
-        // Somebody watches how functions run: each gets a run of the executor.
-        vval* ret = Used ? result(f, op) : nullptr;
-        if (ret) ret->set_null();
-        vm_enter_function(call, &function->op_array, ret);
-        call->add(FRAME_TOP);
-        vorn_execute_ex(call);
-        executor_globals.current_execute_data = f;
-        if (call->has(FRAME_RELEASE_THIS)) release_this(call);
-        vm_pop_frame(call);
-        return has_exception() ? vm_rethrow(f) : poll(f, op + 1);
+    static VM_INLINE bool is_plain_user_code(const vorn_function* function) {
+        if constexpr (Opcode == VORN_DO_UCALL) return true;
+        if constexpr (Opcode == VORN_DO_FCALL_BY_NAME) return function->is_user_code();
+        return function->type == VORN_USER_FUNCTION && vorn_execute_ex == execute_ex &&
+               !function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED);
     }
 };
 
@@ -253,46 +232,22 @@ struct Return {
     template <Kind A>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *value = operand1<A>(f, op), *ret = f->return_value;
-        if constexpr (A == Kind::Cv) {
-            if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op);
-            if (ret) {
-                if (!value->is_counted()) vval_move(ret, value);
-                else if (value->is_reference()) vval_copy(ret, &value->ref->val);
-                else if (f->has(FRAME_CODE)) vval_copy(ret, value);
-                else { // the variable ends with the frame: its value moves
-                    vval_move(ret, value);
-                    value->set_null();
-                }
-            }
-        } else if (!ret) {
-            if constexpr (is_tmpvar(A))
-                if (value->is_counted()) return drop(f, op);
-        } else if constexpr (A == Kind::Const) {
+        if (VORN_UNLIKELY(!is_plain<A>(value))) return detour<general>(f, op);
+        if (!ret) {
+            if (is_tmpvar(A) && VORN_UNLIKELY(value->is_counted())) return detour<general>(f, op);
+        } else if (A == Kind::Const || (A == Kind::Cv && VORN_UNLIKELY(f->has(FRAME_CODE)))) {
             vval_copy(ret, value);
-        } else if constexpr (A == Kind::Tmp) {
-            vval_move(ret, value);
         } else {
-            if (VORN_UNLIKELY(value->is_reference())) unwrap(ret, value->ref);
-            else vval_move(ret, value);
+            vval_move(ret, value);
+            if (A == Kind::Cv && value->is_counted()) value->set_null(); // it ends with the frame: its value moves
         }
-        return leave(f);
+        return vm_end_call(f, op);
     }
-    static VM_COLD Next undefined(Frame* f, Next op) {
-        f->opline = op;
-        report_undefined_variable(f, op->op1);
-        if (f->return_value) f->return_value->set_null();
+    static VM_SLOW Next general(Frame* f, Next op) {
+        vval* value = defined_at(f, op->op1_type, f->slot(op->op1), op->op1);
+        if (f->return_value) vm_take_at(f->return_value, op->op1_type, value);
+        else free_operand_at(f, op->op1_type, op->op1);
         return vm_leave(f);
-    }
-    static VM_SLOW Next drop(Frame* f, Next op) {
-        f->opline = op;
-        vval_release_nogc(f->slot(op->op1));
-        return vm_leave(f);
-    }
-    // The value of a reference that loses a holder.
-    static VM_SLOW void unwrap(vval* to, vorn_reference* ref) {
-        vval_move(to, &ref->val);
-        if (--ref->gc.refcount == 0) _efree_24(ref);
-        else vval_hold(to);
     }
 };
 
@@ -400,9 +355,9 @@ struct CallTrampoline {
 
 const vm_entry vm_call[] = {
     instruction<VORN_DO_ICALL, DoIcall>(),
-    instruction<VORN_DO_UCALL, DoUcall>(),
-    instruction<VORN_DO_FCALL_BY_NAME, DoFcallByName>(),
-    instruction<VORN_DO_FCALL, DoFcall>(),
+    instruction<VORN_DO_UCALL, DoCall<VORN_DO_UCALL>>(),
+    instruction<VORN_DO_FCALL_BY_NAME, DoCall<VORN_DO_FCALL_BY_NAME>>(),
+    instruction<VORN_DO_FCALL, DoCall<VORN_DO_FCALL>>(),
     instruction<VORN_CALL_TRAMPOLINE, CallTrampoline>(),
     instruction<VORN_RETURN, Return>(),
     instruction<VORN_RETURN_BY_REF, ReturnByRef>(),

@@ -46,6 +46,35 @@ inline vorn_object* closure_of(const vorn_function* function) {
         const_cast<char*>(reinterpret_cast<const char*>(function) - sizeof(vorn_object)));
 }
 
+// The return value is there: leaves the frame, without a call where none of what it holds needs one.
+VM_SLOW Next vm_end_any_call(Frame* f, Next op);
+VM_INLINE Next vm_end_call(Frame* f, Next op) {
+    constexpr uint32_t special = FRAME_CODE | FRAME_EXTRA_ARGS | FRAME_HAS_SYMBOL_TABLE | FRAME_OWN_PAGE;
+    if (VORN_UNLIKELY(f->has(special) || has_exception())) return detour<vm_end_any_call>(f, op);
+    vval* variable = f->cv(0);
+    for (int32_t left = f->func->op_array.cv_count; left; --left, ++variable) {
+        if (VORN_LIKELY(!variable->is_counted())) continue;
+        if (!vm_drop_quietly(variable->counted)) return detour<vm_end_any_call>(f, op);
+        variable->set_null();
+    }
+    Frame* caller = f->prev_execute_data;
+    if (f->has(FRAME_TOP | FRAME_RELEASE_THIS | FRAME_CLOSURE)) {
+        bool top = f->has(FRAME_TOP); // the native starter pops the frame and releases the object
+        vorn_object* held = !top && f->has(FRAME_RELEASE_THIS) ? f->This.obj
+                            : f->has(FRAME_CLOSURE)            ? closure_of(f->func)
+                                                               : nullptr;
+        if (held && !vm_drop_quietly(&held->gc)) return detour<vm_end_any_call>(f, op);
+        if (top) {
+            executor_globals.current_execute_data = caller;
+            return &vm_halt_op;
+        }
+    }
+    Next next = caller->opline + 1;
+    executor_globals.vm_stack_top = reinterpret_cast<vval*>(f);
+    executor_globals.current_execute_data = caller;
+    return next;
+}
+
 // The references that a frame owns: the closure of its function, the bound object.
 inline void release_callee(Frame* call) {
     if (call->has(FRAME_RELEASE_THIS)) vorn_release(&call->This.obj->gc);

@@ -164,15 +164,22 @@ VM_INLINE Next push_function(Frame* f, Next op, vorn_function* function) {
     return op + 1;
 }
 
+// The same on a fast path; false when the stack's page is full.
+VM_INLINE bool push_if_room(Frame* f, Next op, uint32_t info, vorn_function* function, void* self) {
+    uint32_t size = vm_frame_size(op->extended_value, function);
+    if (VORN_UNLIKELY(!vm_has_room(size))) return false;
+    link_call(f, vm_push_frame_here(size, info, function, op->extended_value, self));
+    return true;
+}
+
 struct InitFcall {
     static VM_INLINE Next run(Frame* f, Next op) {
         auto* function = static_cast<vorn_function*>(*cache_at(f, op->result));
-        if (VORN_UNLIKELY(!function || !vm_has_room(op->op1))) return general(f, op);
+        if (VORN_UNLIKELY(!function || !vm_has_room(op->op1))) return detour<general>(f, op);
         link_call(f, vm_push_frame_here(op->op1, 0, function, op->extended_value, nullptr));
         return op + 1;
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vorn_string* name = operand2<Kind::Const>(f, op)->str;
         vorn_function* function = vorn_fetch_function(name);
         if (!function) {
@@ -188,14 +195,9 @@ struct InitFcall {
 template <int Keys> struct InitFcallByName {
     static VM_INLINE Next run(Frame* f, Next op) {
         auto* function = static_cast<vorn_function*>(*cache_at(f, op->result));
-        if (VORN_UNLIKELY(!function)) return general(f, op);
-        uint32_t size = vm_frame_size(op->extended_value, function);
-        if (VORN_UNLIKELY(!vm_has_room(size))) return general(f, op);
-        link_call(f, vm_push_frame_here(size, 0, function, op->extended_value, nullptr));
-        return op + 1;
+        return VORN_LIKELY(function && push_if_room(f, op, 0, function, nullptr)) ? op + 1 : detour<general>(f, op);
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* names = operand2<Kind::Const>(f, op); // as written, then the keys
         vorn_function* function = nullptr;
         for (int key = 1; !function && key <= Keys; ++key) function = vorn_fetch_function(names[key].str);
@@ -314,25 +316,18 @@ struct InitMethodCall {
             if constexpr (A == Kind::Cv) value = vval_deref(value);
             if (VORN_LIKELY(value->is_object())) {
                 vorn_object* object = value->obj;
-                void** cache = cache_at(f, op->result);
-                bool is_known = vm_knows_class(cache, object->ce);
-                auto* method = static_cast<vorn_function*>(cache[1]);
-                if (VORN_LIKELY(is_known && !method->has(VORN_FN_STATIC))) {
-                    uint32_t size = vm_frame_size(op->extended_value, method);
-                    if (VORN_LIKELY(vm_has_room(size))) {
-                        if constexpr (A == Kind::Cv) ++object->gc.refcount; // a temporary's holder moves along
-                        constexpr uint32_t info = FRAME_WITH_OBJECT | (A == Kind::None ? 0u : +FRAME_RELEASE_THIS);
-                        link_call(f, vm_push_frame_here(size, info, method, op->extended_value, object));
-                        return op + 1;
-                    }
+                auto* method = static_cast<vorn_function*>(vm_finding_about(object->ce, cache_at(f, op->result)));
+                constexpr uint32_t info = FRAME_WITH_OBJECT | (A == Kind::None ? 0u : +FRAME_RELEASE_THIS);
+                if (VORN_LIKELY(method && !method->has(VORN_FN_STATIC) && push_if_room(f, op, info, method, object))) {
+                    if constexpr (A == Kind::Cv) ++object->gc.refcount; // a temporary's holder moves along
+                    return op + 1;
                 }
             }
         }
-        return general<A, B>(f, op);
+        return detour<general<A, B>>(f, op);
     }
 
     template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* operand = A == Kind::None ? &f->This : operand1 < A == Kind::None ? Kind::Tmp : A > (f, op);
         vorn_string* name = method_name<B>(f, op, "Method name must be a string");
         vval* value = vval_deref(operand);
@@ -399,9 +394,9 @@ struct InitMethodCall {
 };
 
 // The class that an operand names: a literal (cached), a variable's, or self, parent, static.
-template <Kind A> vorn_class_entry* class_operand(Frame* f, Next op, void** cache) {
+template <Kind A> VM_INLINE vorn_class_entry* class_operand(Frame* f, Next op, void** cache) {
     if constexpr (A == Kind::Const) {
-        if (*cache) return static_cast<vorn_class_entry*>(*cache);
+        if (VORN_LIKELY(*cache)) return static_cast<vorn_class_entry*>(*cache);
         vval* name = operand1<A>(f, op);
         vorn_class_entry* ce =
             vorn_fetch_class_by_name(name->str, name + 1, CLASS_FETCH_BY_NAME | CLASS_FETCH_EXCEPTION);
@@ -416,8 +411,20 @@ template <Kind A> vorn_class_entry* class_operand(Frame* f, Next op, void** cach
 
 struct InitStaticMethodCall {
     template <Kind A, Kind B>
-    requires(A != Kind::Cv) static Next run(Frame* f, Next op) {
-        f->opline = op;
+    requires(A != Kind::Cv) static VM_INLINE Next run(Frame* f, Next op) {
+        if constexpr (B == Kind::Const && !is_tmpvar(A)) {
+            void** cache = cache_at(f, op->result);
+            auto* method = static_cast<vorn_function*>(cache[1]);
+            bool known = A == Kind::Const || (op->op1 & CLASS_FETCH_MASK) == CLASS_FETCH_SELF;
+            if constexpr (A == Kind::None) known = known && cache[0] == f->func->common.scope;
+            if (VORN_LIKELY(known && method && method->has(VORN_FN_STATIC))) {
+                void* called = A == Kind::Const ? cache[0] : f->This.is_object() ? f->This.obj->ce : f->This.ce;
+                if (VORN_LIKELY(push_if_room(f, op, 0, method, called))) return op + 1;
+            }
+        }
+        return detour<general<A, B>>(f, op);
+    }
+    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
         void** cache = cache_at(f, op->result);
         vorn_class_entry* ce;
         vorn_function* method;
@@ -489,17 +496,22 @@ struct InitStaticMethodCall {
 
 struct New {
     template <Kind A>
-    requires(A != Kind::Cv) static Next run(Frame* f, Next op) {
+    requires(A != Kind::Cv) static VM_INLINE Next run(Frame* f, Next op) {
         f->opline = op;
         vval* object = result(f, op);
         vorn_class_entry* ce = class_operand<A>(f, op, A == Kind::Const ? cache_at(f, op->op2) : nullptr);
-        if (!ce || object_init_ex(object, ce) != SUCCESS) {
+        vorn_function* constructor;
+        if (VORN_LIKELY(ce && is_ordinary(ce))) {
+            object->set_object(vorn_objects_make(ce));
+            constructor = ce->constructor;
+        } else if (ce && object_init_ex(object, ce) == SUCCESS) {
+            constructor = object->obj->handlers->get_constructor(object->obj);
+            if (!constructor && has_exception()) return resume_at(f);
+        } else {
             object->set_undef();
             return has_exception() ? vm_rethrow(f) : resume_at(f);
         }
-        vorn_function* constructor = object->obj->handlers->get_constructor(object->obj);
         if (!constructor) {
-            if (has_exception()) return resume_at(f);
             if (op->extended_value == 0 && op[1].opcode == VORN_DO_FCALL) return op + 2;
             link_call(f, vm_push_frame(0, &vorn_pass_function, op->extended_value, nullptr));
             return op + 1;
@@ -509,6 +521,11 @@ struct New {
         link_call(f, vm_push_frame(FRAME_WITH_OBJECT | FRAME_CONSTRUCTOR | FRAME_RELEASE_THIS, constructor,
                                    op->extended_value, object->obj));
         return op + 1;
+    }
+    // Anybody may make its objects, and nothing has to run for that but the constructor.
+    static VM_INLINE bool is_ordinary(const vorn_class_entry* ce) {
+        return !ce->has(VORN_CLASS_NO_OBJECTS) && ce->has(VORN_CLASS_CONSTANTS_UPDATED) && !ce->create_object &&
+               (!ce->constructor || ce->constructor->has(VORN_FN_PUBLIC));
     }
 };
 

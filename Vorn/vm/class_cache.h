@@ -4,11 +4,31 @@
 
 #include "dispatch.h"
 
-// Puts the finding about this class into the words. False: there is none.
-bool vm_recall_class(void** cache, vorn_class_entry* ce);
+struct vm_finding {
+    void** cache; // the words it came from
+    const void* ce;
+    void* found;
+};
+struct vm_findings_table {
+    vm_finding findings[256];
+    bool is_used;
 
-// Do the words tell about this class?
-VM_COLD inline bool vm_recall_class_aside(void** cache, vorn_class_entry* ce) { return vm_recall_class(cache, ce); }
-VM_INLINE bool vm_knows_class(void** cache, vorn_class_entry* ce) {
-    return VORN_LIKELY(cache[0] == ce) || vm_recall_class_aside(cache, ce);
+    VM_INLINE vm_finding& place_of(void** cache, const void* ce) {
+        auto both = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(cache) + reinterpret_cast<uintptr_t>(ce));
+        return findings[both * 0x9E3779B1 >> 24];
+    }
+};
+extern vm_findings_table vm_findings;
+
+// The finding about this class; null when there is none. A slow part is going to write over the words then, so what
+// they say is kept.
+VM_INLINE void* vm_finding_about(const vorn_class_entry* ce, void** cache) {
+    if (VORN_LIKELY(cache[0] == ce)) return cache[1];
+    const vm_finding& kept = vm_findings.place_of(cache, ce);
+    if (VORN_LIKELY(kept.cache == cache && kept.ce == ce)) return kept.found;
+    if (cache[0]) {
+        vm_findings.place_of(cache, cache[0]) = {cache, cache[0], cache[1]};
+        vm_findings.is_used = true;
+    }
+    return nullptr;
 }

@@ -1,5 +1,5 @@
 // Comparisons. Where nothing had to be called, the conditional jump that follows is done at once.
-#include "dispatch.h"
+#include "follow.h"
 
 namespace {
 
@@ -9,87 +9,65 @@ constexpr int rank(Kind k) { return k == Kind::Const ? 0 : k == Kind::Tmp ? 1 : 
 struct Smaller {
     template <class T> static bool holds(T a, T b) { return a < b; }
     static bool from(int64_t order) { return order < 0; }
+    static constexpr bool orders = true;
 };
 struct SmallerOrEqual {
     template <class T> static bool holds(T a, T b) { return a <= b; }
     static bool from(int64_t order) { return order <= 0; }
+    static constexpr bool orders = true;
 };
 struct Equal {
     template <class T> static bool holds(T a, T b) { return a == b; }
     static bool from(int64_t order) { return order == 0; }
+    static constexpr bool orders = false;
 };
 struct NotEqual {
     template <class T> static bool holds(T a, T b) { return a != b; }
     static bool from(int64_t order) { return order != 0; }
-};
-
-// The first operand of a case belongs to the switch around it.
-template <class C, Kind A, Kind B, bool KeepFirst = false> VM_SLOW Next general(Frame* f, Next op) {
-    f->opline = op;
-    vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
-    compare_function(r, defined<A>(f, a, op->op1), defined<B>(f, b, op->op2));
-    r->set_bool(C::from(r->num));
-    if constexpr (!KeepFirst) free_operand<A>(a);
-    free_operand<B>(b);
-    return resume_after(f);
-}
-
-// Integers and doubles in any mix; true when that settled it.
-template <class C> VM_INLINE bool compare_numbers(const vval* a, const vval* b, bool* truth) {
-    if (VORN_LIKELY(a->tag_word == VVAL_LONG)) {
-        if (VORN_LIKELY(b->tag_word == VVAL_LONG)) *truth = C::holds(a->num, b->num);
-        else if (b->tag_word == VVAL_DOUBLE) *truth = C::holds(static_cast<double>(a->num), b->dbl);
-        else return false;
-        return true;
-    }
-    if (a->tag_word != VVAL_DOUBLE) return false;
-    if (VORN_LIKELY(b->tag_word == VVAL_DOUBLE)) *truth = C::holds(a->dbl, b->dbl);
-    else if (b->tag_word == VVAL_LONG) *truth = C::holds(a->dbl, static_cast<double>(b->num));
-    else return false;
-    return true;
-}
-
-template <class C> struct Order {
-    template <Kind A, Kind B>
-    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
-        bool truth;
-        if (VORN_LIKELY(compare_numbers<C>(operand1<A>(f, op), operand2<B>(f, op), &truth)))
-            return branch_on(f, op, truth);
-        return general<C, A, B>(f, op);
-    }
+    static constexpr bool orders = false;
 };
 
 // Strings that can't both be numbers are equal when their bytes are.
-VM_INLINE bool equal_strings(vorn_string* a, vorn_string* b) {
+bool equal_strings(vorn_string* a, vorn_string* b) {
     if (a == b) return true;
     if (static_cast<signed char>(*a->bytes) > '9' || static_cast<signed char>(*b->bytes) > '9')
         return vorn_string_equal_content(a, b);
     return vorni_smart_streq(a, b);
 }
 
-template <class C, Kind A, Kind B, bool KeepFirst> VM_INLINE Next equality(Frame* f, Next op) {
-    vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-    bool truth;
-    if (VORN_LIKELY(compare_numbers<C>(a, b, &truth))) return branch_on(f, op, truth);
-    if (a->is_string() && b->is_string()) {
-        truth = C::from(!equal_strings(a->str, b->str));
-        if constexpr (!KeepFirst) free_operand<A>(a); // strings have no destructors
-        free_operand<B>(b);
-        return branch_on(f, op, truth);
+// The first operand of a case belongs to the switch around it.
+template <class C, Kind A, Kind B, bool KeepFirst> VM_SLOW Next general(Frame* f, Next op) {
+    vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
+    bool strings = a->is_string() && b->is_string(), truth;
+    if (VORN_LIKELY(strings)) {
+        truth = C::from(C::orders ? vorni_smart_strcmp(a->str, b->str) : !equal_strings(a->str, b->str));
+    } else {
+        compare_function(r, defined<A>(f, a, op->op1), defined<B>(f, b, op->op2));
+        truth = C::from(r->num);
+        r->set_bool(truth);
     }
-    return general<C, A, B, KeepFirst>(f, op);
+    if constexpr (!KeepFirst) free_operand<A>(a);
+    free_operand<B>(b);
+    return strings ? branch_on(f, op, truth) : resume_after(f); // strings have no destructors
 }
 
-template <class C> struct Equality {
-    template <Kind A, Kind B>
-    requires(taken(A) && taken(B) && rank(A) >= rank(B)) static VM_INLINE Next run(Frame* f, Next op) {
-        return equality<C, A, B, false>(f, op);
+template <class C, Kind A, Kind B, class Then, bool KeepFirst = false> VM_INLINE Next compare(Frame* f, Next op) {
+    vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
+    if (VORN_LIKELY(a->is_long() && b->is_long())) return Then::take(f, op, C::holds(a->num, b->num));
+    if (double x, y; vm_see_doubles(a, b, &x, &y)) return Then::take(f, op, C::holds(x, y));
+    return detour<general<C, A, B, KeepFirst>>(f, op);
+}
+
+template <class C> struct Compare {
+    template <Kind A, Kind B, class Then = Alone>
+    requires(taken(A) && taken(B) && (C::orders || rank(A) >= rank(B))) static VM_INLINE Next run(Frame* f, Next op) {
+        return compare<C, A, B, Then>(f, op);
     }
 };
 struct Case {
     template <Kind B>
     requires(taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
-        return equality<Equal, Kind::Tmp, B, true>(f, op);
+        return compare<Equal, Kind::Tmp, B, Alone, true>(f, op);
     }
 };
 
@@ -108,21 +86,23 @@ struct Spaceship {
 template <bool Negate> struct Identity {
     static constexpr bool distinct = true;
 
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(taken(A) && taken(B) && rank(A) >= rank(B)) static VM_INLINE Next run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(!a->is_counted() && !b->is_counted() && !a->is_undef() && !b->is_undef())) {
-            bool same = a->tag == b->tag;
-            if (same && a->tag > VVAL_TRUE) {
-                if (a->is_long()) same = a->num == b->num;
-                else return general<A, B>(f, op);
-            }
-            return branch_on(f, op, same != Negate);
+        if (VORN_UNLIKELY(!is_settled<A>(a) || !is_settled<B>(b))) return detour<general<A, B>>(f, op);
+        bool same = a->tag == b->tag;
+        if (same && a->tag > VVAL_TRUE) {
+            same = a->bits == b->bits;
+            bool told = a->is_long() || a->is_object() || (a->is_string() && (same || a->str->len != b->str->len));
+            if (!told) return detour<general<A, B>>(f, op);
         }
-        return general<A, B>(f, op);
+        return Then::take(f, op, same != Negate);
+    }
+    // Nothing to report, to look through or to release.
+    template <Kind K> static VM_INLINE bool is_settled(const vval* operand) {
+        return is_tmpvar(K) ? !operand->is_counted() : is_plain<K>(operand);
     }
     template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* a = vval_deref(defined<A>(f, operand1<A>(f, op), op->op1));
         vval* b = vval_deref(defined<B>(f, operand2<B>(f, op), op->op2));
         bool same = a->tag == b->tag && (a->tag <= VVAL_TRUE || vorn_is_identical(a, b));
@@ -155,12 +135,12 @@ template <class C> using OnDoubles = Typed<C, double, &vval::dbl>;
 } // namespace
 
 const vm_entry vm_compare[] = {
-    instruction<VORN_IS_IDENTICAL, Identity<false>>(),
-    instruction<VORN_IS_NOT_IDENTICAL, Identity<true>>(),
-    instruction<VORN_IS_EQUAL, Equality<Equal>>(),
-    instruction<VORN_IS_NOT_EQUAL, Equality<NotEqual>>(),
-    instruction<VORN_IS_SMALLER, Order<Smaller>>(),
-    instruction<VORN_IS_SMALLER_OR_EQUAL, Order<SmallerOrEqual>>(),
+    instruction<VORN_IS_IDENTICAL, Identity<false>, ThenGoOn, ThenDecide>(),
+    instruction<VORN_IS_NOT_IDENTICAL, Identity<true>, ThenGoOn, ThenDecide>(),
+    instruction<VORN_IS_EQUAL, Compare<Equal>, ThenGoOn, ThenDecide>(),
+    instruction<VORN_IS_NOT_EQUAL, Compare<NotEqual>, ThenGoOn, ThenDecide>(),
+    instruction<VORN_IS_SMALLER, Compare<Smaller>, ThenGoOn, ThenDecide>(),
+    instruction<VORN_IS_SMALLER_OR_EQUAL, Compare<SmallerOrEqual>, ThenGoOn, ThenDecide>(),
     instruction<VORN_SPACESHIP, Spaceship>(),
     instruction<VORN_CASE, Case>(),
     variant<IS_EQUAL_LONG, OnLongs<Equal>>(),

@@ -4,8 +4,7 @@
 // and stored once the cell has been found again.
 #include "element.h"
 #include "property.h"
-
-#include <charconv>
+#include "text.h"
 
 #include "vorn_errors.h"
 
@@ -49,20 +48,16 @@ template <vorn_opcode O> VM_INLINE bool change_number(vval* cell, const vval* va
 // ---- text ----
 
 VM_INLINE bool is_appendable(const vval* cell, const vval* value) {
-    return cell->is_string() && (value->is_string() || value->is_long());
+    return cell->is_string() && vm_text::can_be(value);
 }
 
 // Puts a string or an integer behind the cell's string; runs no script code.
 void append(vval* cell, vval* value) {
-    char digits[24];
-    std::string_view tail;
-    if (value->is_string()) tail = vorn_view(value->str);
-    else tail = {digits, static_cast<size_t>(std::to_chars(digits, std::end(digits), value->num).ptr - digits)};
-
+    vm_text tail(value);
     vorn_string* head = cell->str;
     size_t old = head->len, length;
     bool alike = value->is_string() && value->str == head;
-    if (VORN_UNLIKELY(!old || alike || __builtin_add_overflow(old, tail.size(), &length))) {
+    if (VORN_UNLIKELY(!old || alike || __builtin_add_overflow(old, tail.size, &length))) {
         concat_function(cell, cell, value);
         return;
     }
@@ -71,24 +66,24 @@ void append(vval* cell, vval* value) {
         head = vorn_string_resize(head, length);
         cell->set_new_string(head);
     }
-    std::memcpy(head->bytes + old, tail.data(), tail.size());
-    head->bytes[length] = 0;
+    *vorn_copy_bytes(head->bytes + old, tail.bytes, tail.size) = 0;
     head->len = length;
     vorn_string_forget_hash(head);
 }
 
-VM_SECOND Next append_to_variable(Frame* f, Next op, vval* cell) {
+// Appending calls out, so its instructions gain nothing by a detour.
+VM_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) {
     f->opline = op;
-    append(cell, operand_at(f, op, op->op2_type, op->op2));
-    if (result_used(op)) vval_copy(result(f, op), cell);
+    append(cell, value);
+    if (VORN_UNLIKELY(result_used(op))) vval_copy(result(f, op), cell);
     free_operand_at(f, op->op2_type, op->op2);
     return resume_after(f);
 }
 
 // The value follows as data; the key or name needs no freeing.
-VM_SECOND Next append_to_member(Frame* f, Next op, vval* cell) {
+VM_SLOW Next append_to_member(Frame* f, Next op, vval* cell) {
     f->opline = op;
-    append(cell, operand_at(f, op + 1, op[1].op1_type, op[1].op1));
+    append(cell, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);
     vm_drop_data(f, op);
     return f->opline + 2;
@@ -158,7 +153,7 @@ void nothing(vval* to) {
 
 // ---- variables ----
 
-VM_SECOND Next change_variable(Frame* f, Next op) {
+VM_SLOW Next change_variable(Frame* f, Next op) {
     f->opline = op;
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *value = place.second();
@@ -180,9 +175,8 @@ VM_SECOND Next change_variable(Frame* f, Next op) {
 
 // ---- elements: the value follows as data ----
 
-vval* data_of(Frame* f, Next op) { return operand_at(f, op + 1, op[1].op1_type, op[1].op1); }
 vval* defined_data(vm_place& place) {
-    vval* value = data_of(place.f, place.op);
+    vval* value = vm_data(place.f, place.op);
     if (VORN_LIKELY(!value->is_undef())) return value;
     place.hold();
     return defined_at(place.f, place.op[1].op1_type, value, place.op[1].op1);
@@ -199,7 +193,7 @@ void change_in_array(vm_place& place, vval* to) {
     } else if (vm_operand_key(place.f, op, &key, vm_key_use::Fetch, &place)) {
         cell = vm_keyed_cell(&place, key, FETCH_RW);
     }
-    bool reports = data_of(place.f, op)->is_undef();
+    bool reports = vm_data(place.f, op)->is_undef();
     vval *value = defined_data(place), changed;
     if (cell && reports) cell = vm_keyed_cell(&place, key, FETCH_W);
     if (!cell) {
@@ -252,8 +246,21 @@ void refuse_string(vm_place& place, vval* to) {
     if (to) to->set_undef();
 }
 
-VM_SECOND Next change_element(Frame* f, Next op) {
-    f->opline = op;
+// Most elements that the fast path misses have a key that is another string than the one they were stored with.
+bool change_by_text(Frame* f, Next op) {
+    vorn_array* array = vm_array_to_write(f, op);
+    if (!array || op->op2_type == OPERAND_UNUSED) return false;
+    vval *index = operand_at(f, op, op->op2_type, op->op2), *value = vm_data(f, op);
+    vval* cell = index->is_string() ? vm_find_by_text(array, index->str) : nullptr;
+    if (!cell || cell->tag > VVAL_STRING || value->is_undef()) return false;
+    if (!change_in_place(op, cell, value, vm_wanted_result(f, op))) return false;
+    free_operand_at(f, op->op2_type, op->op2);
+    vm_drop_data(f, op);
+    return true;
+}
+
+VM_SLOW Next change_element(Frame* f, Next op) {
+    if (change_by_text(f, op)) return f->opline + 2;
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *container = vval_deref(place.cell());
     if (container->is_array() || container->tag <= VVAL_FALSE) {
@@ -291,7 +298,7 @@ void change_by_handlers(vm_place& place, vm_member& property, vval* value, vval*
     }
 }
 
-VM_SECOND Next change_property(Frame* f, Next op) {
+VM_SLOW Next change_property(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     f->opline = op;
     vm_place place(f, op);
@@ -335,29 +342,27 @@ template <vorn_opcode O> struct Assign {
             if constexpr (A != Kind::Cv) cell = vval_follow(cell);
             cell = vval_deref(cell);
             if (O == VORN_ASSIGN_CONCAT && is_appendable(cell, operand2<B>(f, op)))
-                return vm_second<append_to_variable>(f, op, cell);
-            if (VORN_UNLIKELY(!change_number<O>(cell, operand2<B>(f, op)))) return vm_second<change_variable>(f, op);
-            if (result_used(op)) vval_move(result(f, op), cell);
+                return append_to_variable(f, op, cell, operand2<B>(f, op));
+            if (VORN_UNLIKELY(!change_number<O>(cell, operand2<B>(f, op)))) return detour<change_variable>(f, op);
+            if (VORN_UNLIKELY(result_used(op))) vval_move(result(f, op), cell);
             return op + 1;
         } else {
             if constexpr (F == Element && B != Kind::None) {
                 vorn_array* array = vm_array_to_write<A>(f, op);
-                vval* index = operand2<B>(f, op);
-                if (VORN_LIKELY(array && !(is_tmpvar(B) && index->is_counted()))) cell = vm_peek(array, index);
+                if (VORN_LIKELY(array)) cell = vm_peek<B>(array, operand2<B>(f, op));
             } else if constexpr (F == Property && B == Kind::Const) {
                 vorn_object* object = vm_object_to_write<A>(f, op);
                 void** cache = cache_at(f, op[1].extended_value);
-                if (VORN_LIKELY(object)) cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache);
+                if (VORN_LIKELY(object)) cell = vm_peek_own_property(object, op, cache);
             }
-            if (O == VORN_ASSIGN_CONCAT && cell && is_appendable(cell, data_at(f, op)))
-                return vm_second<append_to_member>(f, op, cell);
+            if (O == VORN_ASSIGN_CONCAT && cell && is_appendable(cell, vm_data(f, op)))
+                return append_to_member(f, op, cell);
             constexpr auto general = F == Element ? change_element : change_property;
-            if (VORN_UNLIKELY(!cell || !change_number<O>(cell, data_at(f, op)))) return vm_second<general>(f, op);
-            if (result_used(op)) vval_move(result(f, op), cell);
+            if (VORN_UNLIKELY(!cell || !change_number<O>(cell, vm_data(f, op)))) return detour<general>(f, op);
+            if (VORN_UNLIKELY(result_used(op))) vval_move(result(f, op), cell);
             return op + 2;
         }
     }
-    static VM_INLINE vval* data_at(Frame* f, Next op) { return operand_at(f, op + 1, op[1].op1_type, op[1].op1); }
 };
 
 } // namespace

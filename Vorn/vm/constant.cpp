@@ -83,12 +83,11 @@ struct FetchConstant {
     static VM_INLINE Next run(Frame* f, Next op) {
         auto* cached = static_cast<vorn_constant*>(*cache_at(f, op->extended_value));
         if (VORN_UNLIKELY(!cached || reinterpret_cast<uintptr_t>(cached) & 1 || cached->value.is_counted()))
-            return general(f, op);
+            return detour<general>(f, op);
         vval_move(result(f, op), &cached->value);
         return op + 1;
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         void** cache = cache_at(f, op->extended_value);
         auto* constant = static_cast<vorn_constant*>(*cache);
         if (!constant || reinterpret_cast<uintptr_t>(constant) & 1) {
@@ -161,10 +160,9 @@ struct FetchClassConstant {
                 return op + 1;
             }
         }
-        return general<A>(f, op);
+        return detour<general<A>>(f, op);
     }
     template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* to = result(f, op);
         to->set_undef();
         void** cache = cache_at(f, op->extended_value);

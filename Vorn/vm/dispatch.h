@@ -1,21 +1,27 @@
 // How instructions are written, and how a written instruction becomes the handlers in its slots.
 //
-// An instruction is a struct with a static template `run`, one for all operand kinds, that does the work and returns the
-// instruction to run next:
+// An instruction is a struct with a static template `run`, one for all operand kinds, that does the work and returns
+// the instruction to run next:
 //
-//     struct Mod {
+//     struct Spaceship {
 //         template <Kind A, Kind B> requires(A != Kind::None && B != Kind::None)
 //         static VM_INLINE Next run(Frame* f, Next op) { … return op + 1; }
 //     };
 //
-// Its template parameters are the digits of its slot: operand kinds first, then an int where the opcode has another rule
-// (see vm_rules). What the constraint excludes becomes "no handler". A family lists its instructions in one array:
+// Its template parameters are the digits of its slot: operand kinds first, then an int where the opcode has another
+// rule (see vm_rules). What the constraint excludes becomes "no handler". A family lists its instructions in one array:
 //
-//     const vm_entry vm_arithmetic[] = {instruction<VORN_MOD, Mod>(), …, {}};
+//     const vm_entry vm_compare[] = {instruction<VORN_SPACESHIP, Spaceship>(), …, {}};
 //
-// Fast paths call nothing that can throw. Everything slow is a function of its own (VM_COLD) in tail position: it stores
-// f->opline = op first and ends with `return resume_after(f)`, since an exception redirects the frame's opline.
+// Fast paths call nothing, so that they need not save a register. Everything slow is a function of its own (VM_SLOW,
+// VM_COLD) that they reach by `return detour<slow>(f, op)`. It finds f->opline at its instruction, and ends with
+// `return resume_after(f)`, since an exception redirects the frame's opline.
+//
+// Instructions that make a value can do the work of the one that takes it, too: see follow.h.
 #pragma once
+
+#include <array>
+#include <span>
 
 #include "vorn_globals.h"
 #include "vorn_opcodes.h"
@@ -71,9 +77,41 @@ template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field)
     return value;
 }
 
+// Is the operand a value as it stands: neither undefined nor a reference?
+template <Kind K> VM_INLINE bool is_plain(const vval* operand) {
+    if constexpr (K == Kind::Cv) return static_cast<uint8_t>(operand->tag - 1) < VVAL_REFERENCE - 1;
+    else return K != Kind::Var || !operand->is_reference();
+}
+
+// Two numbers that aren't both integers, as doubles. False: one is no number.
+VM_INLINE bool vm_see_doubles(const vval* a, const vval* b, double* x, double* y) {
+    auto see = [](const vval* value, double* number) {
+        if (VORN_LIKELY(value->is_double())) *number = value->dbl;
+        else if (value->is_long()) *number = static_cast<double>(value->num);
+        else return false;
+        return true;
+    };
+    return see(a, x) && see(b, y);
+}
+
 // Temporaries belong to the instruction that reads them.
 template <Kind K> VM_INLINE void free_operand(vval* value) {
     if constexpr (is_tmpvar(K)) vval_release_nogc(value);
+}
+
+// The same on a fast path. False, with nothing done, for the last holder.
+VM_INLINE bool vm_drop_temporary(vval* value) {
+    if (!value->is_counted()) return true;
+    if (VORN_UNLIKELY(value->counted->refcount == 1)) return false;
+    --value->counted->refcount;
+    return true;
+}
+
+// Drops a holder where that takes no call: it isn't the last one, and the cycle collector needn't hear of it.
+VM_INLINE bool vm_drop_quietly(vorn_refcounted* record) {
+    if (VORN_UNLIKELY(record->refcount == 1 || gc_new_root(record))) return false;
+    --record->refcount;
+    return true;
 }
 
 // Makes a variable a reference that it alone holds; the value moves into it.
@@ -83,48 +121,6 @@ VM_INLINE vorn_reference* vm_make_reference(vval* variable) {
     vval_move(&ref->val, variable);
     variable->set_reference(ref);
     return ref;
-}
-
-// ---- where to go next ----
-
-VM_INLINE Next jump_target(Next op, uint32_t offset) {
-    return reinterpret_cast<Next>(reinterpret_cast<const char*>(op) + static_cast<int32_t>(offset));
-}
-
-// Goes on where the frame says: behind its opline, or at it.
-VM_INLINE Next resume_after(Frame* f) { return f->opline + 1; }
-VM_INLINE Next resume_at(Frame* f) { return f->opline; }
-
-// An instruction whose handler takes frame and instruction anew from the executor state. For bodies that can't know
-// beforehand that the frame changes.
-extern const vorn_op vm_switch_op;
-// Ends this run of the executor.
-extern vorn_op vm_halt_op;
-
-VM_COLD Next vm_interrupt(Frame* f, Next next);
-
-// Leaves a frame as a return does: releases its variables and what it holds, makes the caller current (or ends this run)
-// and gives the instruction behind the call, or the exception trampoline.
-Next vm_leave(Frame* f);
-// An exception is pending and f goes on: redirects it to the exception trampoline and gives that.
-VM_COLD Next vm_rethrow(Frame* f);
-
-// Every taken jump and every call polls the interrupt flag.
-VM_INLINE Next poll(Frame* f, Next next) {
-    return VORN_UNLIKELY(executor_globals.vm_interrupt) ? vm_interrupt(f, next) : next;
-}
-VM_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
-
-// After something that may have thrown in a frame whose opline stands: true when an exception is pending.
-VM_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
-
-// A comparison that was decided without a call does the conditional jump behind it at once and writes no result.
-VM_INLINE Next branch_on(Frame* f, Next op, bool truth) {
-    Next next = op + 1;
-    if (VORN_LIKELY(next->opcode == VORN_JMPZ)) return truth ? op + 2 : jump(f, next, next->op2);
-    if (next->opcode == VORN_JMPNZ) return truth ? jump(f, next, next->op2) : op + 2;
-    result(f, op)->set_bool(truth);
-    return next;
 }
 
 // ---- handlers ----
@@ -154,21 +150,69 @@ template <auto Body> VM_COLD Next step(Frame* f, Next op) { return Body(f, op); 
 using Handler = Step;
 template <auto Body> Next thread(Frame* f, Next op) { return Body(f, op); }
 template <auto Body> Next thread_switching(Frame* f, Next op) { return Body(f, op); }
+template <auto Body> constexpr Step step = thread<Body>;
 #endif
 
-struct vm_slot {
+// ---- detours ----
+
+// A body can't jump to its slow part, as the handler around it has to go on afterwards; and one that calls saves
+// registers on every run. So it gives one of these as the next instruction, whose handler makes the call.
+struct vm_detour {
     Handler handler;
-    Step step;
+    Step slow;
+    uint32_t unused[3];
+    uint8_t opcode;
 };
+static_assert(sizeof(vm_detour) == sizeof(vorn_op) && offsetof(vm_detour, opcode) == offsetof(vorn_op, opcode));
+inline constexpr uint8_t VM_DETOUR = 252;
 
-Next no_handler(Frame* f, Next op); // the body for combinations that the compiler never makes
+template <Step Slow> VM_INLINE Next vm_take_detour(Frame* f, Next) { return Slow(f, f->opline); }
+template <Step Slow> constexpr vm_detour vm_detour_to = {thread_switching<vm_take_detour<Slow>>, Slow, {}, VM_DETOUR};
 
-template <auto Body, bool Switching> constexpr vm_slot make_slot() {
-#if VM_TAIL_CALLS
-    return {Switching ? thread_switching<Body> : thread<Body>, step<Body>};
-#else
-    return {thread<Body>, thread<Body>};
-#endif
+// Goes on with Slow(f, op); f is the current frame.
+template <Step Slow> VM_INLINE Next detour(Frame* f, Next op) {
+    f->opline = op;
+    return reinterpret_cast<Next>(&vm_detour_to<Slow>);
+}
+
+// ---- where to go next ----
+
+VM_INLINE Next jump_target(Next op, uint32_t offset) {
+    return reinterpret_cast<Next>(reinterpret_cast<const char*>(op) + static_cast<int32_t>(offset));
+}
+
+// Goes on where the frame says: behind its opline, or at it.
+VM_INLINE Next resume_after(Frame* f) { return f->opline + 1; }
+VM_INLINE Next resume_at(Frame* f) { return f->opline; }
+
+// Ends this run of the executor.
+extern vorn_op vm_halt_op;
+
+VM_COLD Next vm_interrupt(Frame* f, Next next);
+
+// Leaves a frame as a return does: releases its variables and what it holds, makes the caller current (or ends this
+// run) and gives the instruction behind the call, or the exception trampoline.
+Next vm_leave(Frame* f);
+// An exception is pending and f goes on: redirects it to the exception trampoline and gives that.
+VM_COLD Next vm_rethrow(Frame* f);
+
+// Every taken jump and every call polls the interrupt flag. No handler loops, so none needs to read it as volatile,
+// which would take two instructions more.
+VM_INLINE Next poll(Frame* f, Next next) {
+    return VORN_UNLIKELY(const_cast<bool&>(executor_globals.vm_interrupt)) ? detour<vm_interrupt>(f, next) : next;
+}
+VM_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
+
+// After something that may have thrown in a frame whose opline stands: true when an exception is pending.
+VM_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
+
+// A comparison that was decided without a call does the conditional jump behind it at once and writes no result.
+VM_INLINE Next branch_on(Frame* f, Next op, bool truth) {
+    Next next = op + 1;
+    if (next->opcode == VORN_JMPZ) return truth ? op + 2 : jump(f, next, next->op2);
+    if (next->opcode == VORN_JMPNZ) return truth ? jump(f, next, next->op2) : op + 2;
+    result(f, op)->set_bool(truth);
+    return next;
 }
 
 // ---- slot rules: how the slot of an instruction follows from its fields ----
@@ -271,30 +315,8 @@ enum vm_variant : uint16_t {
 };
 inline constexpr uint32_t VM_GENERIC_SLOTS = 3027;
 
-// Two instructions that often follow each other and share one handler, see vm_pair. Only vorn_vm_set_opcode_handler
-// chooses them; nobody outside knows these slots.
-enum vm_pair_slot : uint16_t {
-    VM_FIRST_PAIR = VM_NO_HANDLER_SLOT + 1,
-    ADD_ASSIGN = VM_FIRST_PAIR,
-    SUB_ASSIGN = ADD_ASSIGN + 25,
-    MUL_ASSIGN = SUB_ASSIGN + 25,
-    MOD_ASSIGN = MUL_ASSIGN + 25,
-    FETCH_DIM_R_ASSIGN = MOD_ASSIGN + 25,
-    FETCH_DIM_R_JMPZ = FETCH_DIM_R_ASSIGN + 25,
-    FETCH_DIM_R_JMPNZ = FETCH_DIM_R_JMPZ + 25,
-    FETCH_DIM_R_JMPZ_EX = FETCH_DIM_R_JMPNZ + 25,
-    FETCH_DIM_R_JMPNZ_EX = FETCH_DIM_R_JMPZ_EX + 25,
-    FETCH_OBJ_R_ASSIGN = FETCH_DIM_R_JMPNZ_EX + 25,
-    BW_AND_JMPZ = FETCH_OBJ_R_ASSIGN + 25,
-    POST_INC_FREE = BW_AND_JMPZ + 25,
-    POST_DEC_FREE = POST_INC_FREE + 5,
-    VM_SLOTS = POST_DEC_FREE + 5,
-};
-
 inline constexpr uint32_t vm_variant_rules(uint32_t v) {
     constexpr uint32_t both = RULE_OP1 | RULE_OP2;
-    if (v >= POST_INC_FREE) return RULE_OP1;
-    if (v >= VM_FIRST_PAIR) return v == MUL_ASSIGN || v == BW_AND_JMPZ ? both | RULE_COMMUTATIVE : both;
     if (v < ADD_LONG_NO_OVERFLOW) return 0;
     if (v < SUB_LONG_NO_OVERFLOW) return both | RULE_COMMUTATIVE;
     if (v < MUL_LONG_NO_OVERFLOW) return both;
@@ -311,103 +333,83 @@ inline constexpr uint32_t vm_variant_rules(uint32_t v) {
 
 // ---- from an instruction to its slots ----
 
-template <class Op> constexpr bool vm_switches = requires { Op::switches_frame; };
+struct vm_slot {
+    Handler handler;
+    Step step; // null where the handler serves several instructions
+};
+
+Next no_handler(Frame* f, Next op); // the body for combinations that the compiler never makes
+
 template <class Op> constexpr Kind vm_kind(uint32_t digit) {
     Kind kind = static_cast<Kind>(digit);
     return kind == Kind::Var && !requires { Op::distinct; } ? Kind::Tmp : kind;
 }
 
-template <class Op, uint32_t Rules, uint32_t N> constexpr vm_slot vm_slot_of() {
-    constexpr bool s = vm_switches<Op>;
-    constexpr int extra = N % vm_extra_digits(Rules);
-    constexpr uint32_t kinds = N / vm_extra_digits(Rules);
-    constexpr Kind last = vm_kind<Op>(kinds % 5), first = vm_kind<Op>(kinds / 5);
-    constexpr uint32_t both = RULE_OP1 | RULE_OP2;
-    if constexpr ((Rules & both) == both && (Rules & RULE_EXTRA)) {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<first, last, extra>(f, op); })
-            return make_slot<Op::template run<first, last, extra>, s>();
-    } else if constexpr ((Rules & both) == both) {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<first, last>(f, op); })
-            return make_slot<Op::template run<first, last>, s>();
-    } else if constexpr ((Rules & both) && (Rules & RULE_EXTRA)) {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<last, extra>(f, op); })
-            return make_slot<Op::template run<last, extra>, s>();
-    } else if constexpr (Rules & both) {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<last>(f, op); })
-            return make_slot<Op::template run<last>, s>();
-    } else if constexpr (Rules & RULE_EXTRA) {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<extra>(f, op); })
-            return make_slot<Op::template run<extra>, s>();
-    } else {
-        return make_slot<Op::run, s>();
-    }
-    return make_slot<no_handler, false>();
+// Then is a follower, or nothing.
+template <class Op, auto Body, class... Then> constexpr vm_slot vm_slot_with() {
+    vm_slot slot{};
+    if constexpr (requires { Op::switches_frame; }) slot.handler = thread_switching<Body>;
+    else slot.handler = thread<Body>;
+    if constexpr (sizeof...(Then) == 0) slot.step = step<Body>;
+    return slot;
 }
+inline constexpr vm_slot vm_no_slot = {thread<no_handler>, no_handler};
 
-template <class Op, uint32_t Rules> struct vm_slots {
-    vm_slot slots[vm_slot_count(Rules)];
-
-    template <size_t... N> static constexpr vm_slots make(std::index_sequence<N...>) {
-        return {{vm_slot_of<Op, Rules, N>()...}};
+template <class Op, class... Then> struct vm_slot_maker {
+    template <auto... Digit> static constexpr vm_slot with() {
+        if constexpr (requires(Frame* f, Next op) { Op::template run<Digit..., Then...>(f, op); })
+            return vm_slot_with<Op, Op::template run<Digit..., Then...>, Then...>();
+        else return sizeof...(Then) ? vm_slot{} : vm_no_slot;
+    }
+    template <uint32_t Rules, uint32_t N> static constexpr vm_slot make() {
+        constexpr int extra = N % vm_extra_digits(Rules);
+        constexpr uint32_t kinds = N / vm_extra_digits(Rules);
+        constexpr Kind last = vm_kind<Op>(kinds % 5), first = vm_kind<Op>(kinds / 5);
+        constexpr uint32_t both = RULE_OP1 | RULE_OP2;
+        if constexpr ((Rules & both) == both && (Rules & RULE_EXTRA)) return with<first, last, extra>();
+        else if constexpr ((Rules & both) == both) return with<first, last>();
+        else if constexpr ((Rules & both) && (Rules & RULE_EXTRA)) return with<last, extra>();
+        else if constexpr (Rules & both) return with<last>();
+        else if constexpr (Rules & RULE_EXTRA) return with<extra>();
+        else if constexpr (sizeof...(Then) > 0) return with<>();
+        else return vm_slot_with<Op, static_cast<Step>(Op::run)>();
+    }
+    template <uint32_t Rules, size_t... N> static constexpr auto make_all(std::index_sequence<N...>) {
+        return std::array{make<Rules, N>()...};
     }
 };
-template <class Op, uint32_t Rules> inline constexpr vm_slots<Op, Rules> vm_slots_of =
-    vm_slots<Op, Rules>::make(std::make_index_sequence<vm_slot_count(Rules)>());
+template <uint32_t Rules, class Op, class... Then> inline constexpr auto vm_slots_of =
+    vm_slot_maker<Op, Then...>::template make_all<Rules>(std::make_index_sequence<vm_slot_count(Rules)>());
+
+// The handlers of an instruction together with one kind of follower; a null handler for operands that have none.
+struct vm_follower {
+    bool (*fits)(Next op);
+    const vm_slot* slots;
+};
+template <uint32_t Rules, class Op, class... Then> inline constexpr std::array<vm_follower, sizeof...(Then)>
+    vm_followers_of = {vm_follower{Then::fits, vm_slots_of<Rules, Op, Then>.data()}...};
 
 // A row of a family: the opcode, or the first slot of a variant, and its handlers. An empty row ends the family.
 struct vm_entry {
     uint16_t code;
     uint16_t count;
     const vm_slot* slots;
+    std::span<const vm_follower> followers; // the first that fits is taken
 };
-template <vorn_opcode Opcode, class Op> constexpr vm_entry instruction() {
+template <vorn_opcode Opcode, class Op, class... Then> constexpr vm_entry instruction() {
     constexpr uint32_t rules = vm_rules.rules[Opcode];
-    return {Opcode, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
+    return {Opcode, vm_slot_count(rules), vm_slots_of<rules, Op>.data(), vm_followers_of<rules, Op, Then...>};
 }
 template <uint16_t Variant, class Op> constexpr vm_entry variant() {
     constexpr uint32_t rules = vm_variant_rules(Variant);
-    return {Variant, vm_slot_count(rules), vm_slots_of<Op, rules>.slots};
-}
-
-// ---- two instructions at once ----
-
-// Runs First, and the instruction behind it in the same handler when Then can do that without a call; else Then gives
-// that instruction back, to be run as ever.
-template <class First, Next (*Then)(Frame*, Next)> struct vm_pair {
-    template <Kind... Kinds>
-    requires requires(Frame* f, Next op) { First::template run<Kinds...>(f, op); }
-    static VM_INLINE Next run(Frame* f, Next op) {
-        Next next = First::template run<Kinds...>(f, op);
-        return VORN_LIKELY(next == op + 1) ? Then(f, next) : next;
-    }
-};
-
-// VORN_ASSIGN of a temporary to a variable; nobody wants the result.
-VM_INLINE Next vm_then_assign(Frame* f, Next op) {
-    vval *target = f->slot(op->op1), *value = f->slot(op->op2);
-    if (VORN_UNLIKELY(target->is_counted() || value->is_reference())) return op;
-    vval_move(target, value);
-    return op + 1;
-}
-// VORN_FREE
-VM_INLINE Next vm_then_free(Frame* f, Next op) { return VORN_LIKELY(!f->slot(op->op1)->is_counted()) ? op + 1 : op; }
-// VORN_JMPZ and its like
-template <bool When, bool Ex = false> VM_INLINE Next vm_then_jump(Frame* f, Next op) {
-    const vval* value = f->slot(op->op1);
-    bool truth = value->tag == VVAL_TRUE;
-    if (value->tag > VVAL_TRUE) {
-        if (VORN_UNLIKELY(value->tag != VVAL_LONG)) return op;
-        truth = value->num != 0;
-    }
-    if constexpr (Ex) result(f, op)->set_bool(truth);
-    return truth == When ? jump(f, op, op->op2) : op + 1;
+    return {Variant, vm_slot_count(rules), vm_slots_of<rules, Op>.data()};
 }
 
 // The families, one for each file of instructions.
 #define VM_FAMILIES(X)                                                                                                 \
     X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(array) X(compound)         \
-    X(property) X(property_write) X(static_property) X(call) X(callee) X(argument) X(types) X(returns) X(unwind)       \
-    X(generator) X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension)
-#define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[] __attribute__((weak));
+    X(property) X(property_write) X(static_property) X(call) X(callee) X(argument) X(types) X(unwind) X(generator)     \
+    X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension) X(user_opcode)
+#define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[];
 VM_FAMILIES(VM_DECLARE_FAMILY)
 #undef VM_DECLARE_FAMILY

@@ -1,6 +1,7 @@
 // Reading elements of arrays, strings and objects that act as arrays; isset and empty of them.
 #include "element.h"
 
+#include "follow.h"
 #include "vorn_errors.h"
 
 namespace {
@@ -108,48 +109,42 @@ Next vm_read_list_element(Frame* f, Next op) { return read<FETCH_LIST>(f, op); }
 
 namespace {
 
-// A key that is another string than the one the element was stored with.
-template <int Mode> VM_SECOND Next read_by_text(Frame* f, Next op) {
-    vval* container = vval_deref(operand_at(f, op, op->op1_type, op->op1));
-    if (!container->is_array() || op->op1_type & OPERAND_TMPVAR) return read<Mode>(f, op);
-    vval* index = operand_at(f, op, op->op2_type, op->op2);
-    vval* found = vm_find_by_text(container->arr, index, op->op2_type == OPERAND_CONST);
-    if (!found || found->tag >= VVAL_REFERENCE) return read<Mode>(f, op);
-    vval_copy(result(f, op), found);
-    if (op->op2_type & OPERAND_TMPVAR) vorn_string_release(index->str);
-    return op + 1;
+template <Kind A> VM_INLINE vval* container_of(Frame* f, Next op) {
+    return A == Kind::Cv ? vval_deref(operand1<A>(f, op)) : operand1<A>(f, op);
 }
-
-VM_INLINE vval* byte_at(const vorn_string* text, const vval* index, vval* to) {
-    if (index->tag_word != VVAL_LONG || static_cast<uint64_t>(index->num) >= text->len) return nullptr;
-    to->set_interned(vorn_one_char_string[static_cast<unsigned char>(text->bytes[index->num])]);
-    return to;
+// Lets go of a temporary container. False for its last holder: what goes with that may have a destructor.
+template <Kind A> VM_INLINE bool let_go(Frame* f, Next op) {
+    return !is_tmpvar(A) || vm_drop_temporary(operand1<A>(f, op));
 }
 
 template <int Mode> struct Fetch {
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *operand = operand1<A>(f, op), *index = operand2<B>(f, op), *container = operand;
-        constexpr bool owned = is_tmpvar(A) && Mode != FETCH_LIST;
-        // What goes with its last holder may have a destructor.
-        if (owned && VORN_UNLIKELY(operand->is_counted() && operand->counted->refcount == 1))
-            return vm_second<read_by_text<Mode>>(f, op);
-        if (is_tmpvar(B) && VORN_UNLIKELY(index->is_counted())) return vm_second<read_by_text<Mode>>(f, op);
-        if constexpr (A == Kind::Cv) container = vval_deref(container);
+        const vval *container = container_of<A>(f, op), *index = operand2<B>(f, op);
         if (VORN_LIKELY(container->is_array())) {
             bool unsure;
-            vval* found = vm_peek(container->arr, index, &unsure);
-            if (Mode == FETCH_IS && !found && !unsure && !vm_may_be_integer(index, B == Kind::Const)) {
-                result(f, op)->set_null();
-            } else {
-                if (VORN_UNLIKELY(!found || found->tag >= VVAL_REFERENCE)) return vm_second<read_by_text<Mode>>(f, op);
-                vval_copy(result(f, op), found);
-            }
-        } else if (Mode == FETCH_LIST || !container->is_string() || !byte_at(container->str, index, result(f, op))) {
-            return vm_second<read_by_text<Mode>>(f, op);
+            const vval* found = vm_peek<B>(container->arr, index, &unsure);
+            if (VORN_UNLIKELY(!found && unsure)) return detour<by_text<A, B>>(f, op);
+            if (VORN_LIKELY(settles<A>(f, op, &found))) return Then::take(f, op, Borrowed{found});
+        } else if (Mode != FETCH_LIST && container->is_string() && index->is_long()) {
+            const vorn_string* text = container->str;
+            if (VORN_LIKELY(static_cast<uint64_t>(index->num) < text->len && let_go<A>(f, op)))
+                return Then::take(f, op, Interned{vorn_one_char_string[static_cast<uint8_t>(text->bytes[index->num])]});
         }
-        if (owned && operand->is_counted()) --operand->counted->refcount;
-        return op + 1;
+        return detour<read<Mode>>(f, op);
+    }
+    // True when what was found is the result, and the container is done with.
+    template <Kind A> static VM_INLINE bool settles(Frame* f, Next op, const vval** found) {
+        if (Mode == FETCH_IS && !*found) *found = &executor_globals.null_value;
+        return *found && (*found)->tag < VVAL_REFERENCE && (Mode == FETCH_LIST || let_go<A>(f, op));
+    }
+    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+        vval* index = operand2<B>(f, op);
+        if (VORN_UNLIKELY(!index->is_string())) return read<Mode>(f, op);
+        const vval* found = vm_find_by_text(container_of<A>(f, op)->arr, index->str);
+        if (VORN_UNLIKELY(!settles<A>(f, op, &found))) return read<Mode>(f, op);
+        vm_free_text<B>(index);
+        return Alone::take(f, op, Borrowed{found});
     }
 };
 
@@ -164,11 +159,11 @@ struct FetchIndex {
 
 // For an argument of a function that is only known now.
 struct FetchArgument {
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return vm_second<for_write>(f, op);
+        if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return detour<for_write>(f, op);
         if constexpr (B == Kind::None) return refuse_append(f, op);
-        else return Fetch<FETCH_R>::run<A, B>(f, op);
+        else return Fetch<FETCH_R>::run<A, B, Then>(f, op);
     }
     static VM_SLOW Next for_write(Frame* f, Next op) {
         if (op->op1_type == OPERAND_CONST || op->op1_type == OPERAND_TMP) return vorn_report_temporary_write(f, op);
@@ -227,20 +222,15 @@ bool has_element(Frame* f, Next op, vval* container, bool empty) {
 }
 
 struct Isset {
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        vval *operand = operand1<A>(f, op), *index = operand2<B>(f, op), *container = operand;
-        bool is_last = is_tmpvar(A) && operand->is_counted() && operand->counted->refcount == 1;
-        if (VORN_UNLIKELY(is_last || (is_tmpvar(B) && index->is_counted()))) return vm_second<general>(f, op);
-        if constexpr (A == Kind::Cv) container = vval_deref(container);
-        if (VORN_UNLIKELY(!container->is_array())) return vm_second<general>(f, op);
-
+        const vval* container = container_of<A>(f, op);
+        if (VORN_UNLIKELY(!container->is_array())) return detour<general>(f, op);
         bool unsure, truth;
-        vval* found = vm_peek(container->arr, index, &unsure);
-        if (!found && (unsure || vm_may_be_integer(index, B == Kind::Const))) return vm_second<by_text>(f, op);
-        if (VORN_UNLIKELY(!settles(op, found, &truth))) return vm_second<general>(f, op);
-        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
-        return branch_on(f, op, truth);
+        const vval* found = vm_peek<B>(container->arr, operand2<B>(f, op), &unsure);
+        if (!found && unsure) return detour<by_text<A, B>>(f, op);
+        if (VORN_UNLIKELY(!settles(op, found, &truth) || !let_go<A>(f, op))) return detour<general>(f, op);
+        return Then::take(f, op, truth);
     }
     // False for a value that takes more than a look.
     static VM_INLINE bool settles(Next op, const vval* found, bool* truth) {
@@ -259,17 +249,16 @@ struct Isset {
         }
         return true;
     }
-    // A key that is another string than the one the element was stored with.
-    static VM_SECOND Next by_text(Frame* f, Next op) {
-        const vval* container = vval_deref(operand_at(f, op, op->op1_type, op->op1));
-        const vval* index = operand_at(f, op, op->op2_type, op->op2);
-        bool owned = (op->op1_type | op->op2_type) & OPERAND_TMPVAR, literal = op->op2_type == OPERAND_CONST, truth;
-        if (owned || !container->is_array() || !index->is_string() || vm_may_be_integer(index, literal))
-            return general(f, op);
-        if (!settles(op, vm_find_by_text(container->arr, index, literal), &truth)) return general(f, op);
+    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+        vval* index = operand2<B>(f, op);
+        if (VORN_UNLIKELY(!index->is_string())) return general(f, op);
+        const vval* found = vm_find_by_text(container_of<A>(f, op)->arr, index->str);
+        bool truth;
+        if (VORN_UNLIKELY(!settles(op, found, &truth) || !let_go<A>(f, op))) return general(f, op);
+        vm_free_text<B>(index);
         return branch_on(f, op, truth);
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         bool empty = op->extended_value & EMPTY_TEST;
         bool has = has_element(f, op, operand_at(f, op, op->op1_type, op->op1), empty);
@@ -286,16 +275,11 @@ struct Isset {
 } // namespace
 
 const vm_entry vm_element[] = {
-    instruction<VORN_FETCH_DIM_R, Fetch<FETCH_R>>(),
+    instruction<VORN_FETCH_DIM_R, Fetch<FETCH_R>, ThenAssign, ThenGoOn, ThenDecide, ThenSend>(),
     instruction<VORN_FETCH_DIM_IS, Fetch<FETCH_IS>>(),
     instruction<VORN_FETCH_LIST_R, Fetch<FETCH_LIST>>(),
-    instruction<VORN_FETCH_DIM_FUNC_ARG, FetchArgument>(),
-    instruction<VORN_ISSET_ISEMPTY_DIM_OBJ, Isset>(),
+    instruction<VORN_FETCH_DIM_FUNC_ARG, FetchArgument, ThenSend>(),
+    instruction<VORN_ISSET_ISEMPTY_DIM_OBJ, Isset, ThenGoOn, ThenDecide>(),
     variant<FETCH_DIM_R_INDEX, FetchIndex>(),
-    variant<FETCH_DIM_R_ASSIGN, vm_pair<Fetch<FETCH_R>, vm_then_assign>>(),
-    variant<FETCH_DIM_R_JMPZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<false>>>(),
-    variant<FETCH_DIM_R_JMPNZ, vm_pair<Fetch<FETCH_R>, vm_then_jump<true>>>(),
-    variant<FETCH_DIM_R_JMPZ_EX, vm_pair<Fetch<FETCH_R>, vm_then_jump<false, true>>>(),
-    variant<FETCH_DIM_R_JMPNZ_EX, vm_pair<Fetch<FETCH_R>, vm_then_jump<true, true>>>(),
     {},
 };

@@ -20,49 +20,34 @@ VM_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
     return nullptr;
 }
 
-// By address: the same string was used to store the element. Keys never stand for integers, so the name isn't tested
-// for that. `unsure`: another string with this hash is there, or the hash isn't known yet.
+// By address: the same interned string was used to store the element. Keys never stand for integers, so the name isn't
+// tested for that. `unsure`: another string with this hash is there.
 VM_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, bool* unsure) {
-    uint64_t h = name->h;
-    *unsure = !h;
-    for (uint32_t i = vorn_hash_slot(array, h); i != VORN_INVALID_INDEX;) {
+    for (uint32_t i = vorn_hash_slot(array, name->h); i != VORN_INVALID_INDEX;) {
         vorn_hash_bucket* bucket = array->data + i;
         if (VORN_LIKELY(bucket->key == name)) return &bucket->val;
-        if (bucket->h == h) *unsure = true;
+        if (bucket->h == name->h) *unsure = true;
         i = bucket->val.next;
     }
     return nullptr;
 }
 
-VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
-    if (VORN_LIKELY(index->tag_word == VVAL_LONG)) {
-        *unsure = false;
-        return vm_peek_index(array, index->num);
-    }
-    if (VORN_LIKELY(index->is_string())) return vm_peek_name(array, index->str, unsure);
-    *unsure = true;
-    return nullptr;
+// Finds nothing for an index that would have to be released. Without an element, `unsure` says whether there may be one
+// all the same.
+template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
+    *unsure = false;
+    if (K == Kind::Const ? index->is_long() : VORN_LIKELY(index->is_long())) return vm_peek_index(array, index->num);
+    bool interned = index->tag_word == VVAL_STRING;
+    *unsure = !interned || K != Kind::Const; // literals that stand for integers have become one
+    return VORN_LIKELY(interned) ? vm_peek_name(array, index->str, unsure) : nullptr;
 }
-VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
+template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
     bool unsure;
-    return vm_peek(array, index, &unsure);
-}
-// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
-// isn't a list.
-VM_INLINE vval* vm_next_of_list(vorn_array* array) {
-    uint32_t at = array->used;
-    if (VORN_UNLIKELY(!array->is_packed() || at >= array->size || array->next_free != at)) return nullptr;
-    vorn_hash_bucket* bucket = array->data + at;
-    bucket->h = at;
-    bucket->key = nullptr;
-    array->used = at + 1;
-    array->next_free = at + 1;
-    ++array->count;
-    return &bucket->val;
+    return vm_peek<K>(array, index, &unsure);
 }
 
-// The cell of a new element under a literal name, counted in like the one above. Null: there is no room, or perhaps
-// such an element.
+// The cell of a new element under a literal name, already counted in: the caller fills it at once. Null: there is no
+// room, or perhaps such an element.
 VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
     uint32_t at = array->used;
     constexpr uint8_t form = HASH_FLAG_PACKED | HASH_FLAG_INITIALIZED;
@@ -81,18 +66,13 @@ VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
     return &bucket->val;
 }
 
-// May a string stand for an integer? Literals that do have become one.
-VM_INLINE bool vm_may_be_integer(const vval* index, bool literal) {
-    return !literal && index->is_string() && static_cast<signed char>(*index->str->bytes) <= '9';
-}
-
 // By text, for slow parts. A string's block goes on to the next multiple of 8 bytes, so whole words can be compared.
 VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
     if (a->len != b->len) return false;
     const char *x = a->bytes, *y = b->bytes;
     uint64_t v, w;
     size_t left = a->len;
-    for (; left > 8; left -= 8, x += 8, y += 8) {
+    for (; VORN_UNLIKELY(left > 8); left -= 8, x += 8, y += 8) {
         std::memcpy(&v, x, 8);
         std::memcpy(&w, y, 8);
         if (v != w) return false;
@@ -101,17 +81,21 @@ VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
     std::memcpy(&w, y, 8);
     return !left || (v ^ w) << (64 - 8 * left) == 0;
 }
-// Null also for a string that may stand for an integer, and for an index that is none.
-inline vval* vm_find_by_text(const vorn_array* array, const vval* index, bool literal) {
-    if (!index->is_string() || vm_may_be_integer(index, literal)) return nullptr;
-    vorn_string* name = index->str;
+// For any string; null: there is no such element.
+VM_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {
+    if (uint64_t index; VORN_UNLIKELY(vorn_handle_numeric_str(name->bytes, name->len, &index)))
+        return vorn_hash_index_find(array, index);
     uint64_t h = vorn_string_hash(name);
     for (uint32_t i = vorn_hash_slot(array, h); i != VORN_INVALID_INDEX;) {
         vorn_hash_bucket* bucket = array->data + i;
-        if (bucket->h == h && bucket->key && vm_same_text(bucket->key, name)) return &bucket->val;
+        if (VORN_LIKELY(bucket->h == h && bucket->key && vm_same_text(bucket->key, name))) return &bucket->val;
         i = bucket->val.next;
     }
     return nullptr;
+}
+// An index that is a string has been used.
+template <Kind K> VM_INLINE void vm_free_text(vval* index) {
+    if constexpr (is_tmpvar(K)) vorn_string_release(index->str);
 }
 
 // The container's array, when it can be written to as it is. Null: a case for the slow part.

@@ -4,6 +4,7 @@
 // function for each instruction, which serves all kinds of operands.
 #include "element.h"
 
+#include "follow.h"
 #include "vorn_errors.h"
 
 namespace {
@@ -131,37 +132,32 @@ namespace {
 
 constexpr bool writable(Kind k) { return k == Kind::Cv || is_tmpvar(k); }
 
-vval* find_by_text(Frame* f, Next op, const vorn_array* array) {
-    return vm_find_by_text(array, operand_at(f, op, op->op2_type, op->op2), op->op2_type == OPERAND_CONST);
-}
-
 template <int Mode> struct Fetch {
     template <Kind A, Kind B>
     requires(writable(A) && (B != Kind::None || Mode != FETCH_UNSET)) static VM_INLINE Next run(Frame* f, Next op) {
         vorn_array* array = vm_array_to_write<A>(f, op);
-        if (VORN_UNLIKELY(!array)) return vm_second<general>(f, op);
+        if (VORN_UNLIKELY(!array)) return detour<general>(f, op);
         vval* cell;
         if constexpr (B == Kind::None) {
-            cell = vm_next_of_list(array);
-            if (VORN_UNLIKELY(!cell)) return vm_second<general>(f, op);
+            cell = vorn_hash_next_of_list(array);
+            if (VORN_UNLIKELY(!cell)) return detour<general>(f, op);
             cell->set_null();
         } else {
-            vval* index = operand2<B>(f, op);
-            if (is_tmpvar(B) && VORN_UNLIKELY(index->is_counted())) return vm_second<general>(f, op);
-            cell = vm_peek(array, index);
-            if (VORN_UNLIKELY(!cell || cell->is_indirect())) return vm_second<general>(f, op);
+            cell = vm_peek<B>(array, operand2<B>(f, op));
+            if (VORN_UNLIKELY(!cell || cell->is_indirect())) return detour<by_text<A, B>>(f, op);
         }
         result(f, op)->set_indirect(cell);
         return op + 1;
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
-        vorn_array* array = vm_array_to_write(f, op);
-        vval* cell = array && !appends(op) ? find_by_text(f, op, array) : nullptr;
-        if (!cell || cell->is_indirect()) return vm_fetch_element_for_write(f, op, Mode);
+    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+        vval* index = operand2<B>(f, op);
+        vval* cell = index->is_string() ? vm_find_by_text(vm_array_to_write<A>(f, op), index->str) : nullptr;
+        if (!cell || cell->is_indirect()) return general(f, op);
+        vm_free_text<B>(index);
         result(f, op)->set_indirect(cell);
-        free_operand_at(f, op->op2_type, op->op2);
         return op + 1;
     }
+    static VM_SLOW Next general(Frame* f, Next op) { return vm_fetch_element_for_write(f, op, Mode); }
 };
 
 struct FetchList { // for a destructuring that binds references
@@ -293,7 +289,7 @@ bool put_byte(Frame* f, Next op) {
     vval* cell = vval_deref(vval_follow(f->slot(op->op1)));
     if (!cell->is_string() || !cell->is_counted() || cell->str->gc.refcount != 1 || appends(op)) return false;
     const vval* index = operand_at(f, op, op->op2_type, op->op2);
-    const vval* value = operand_at(f, op + 1, op[1].op1_type, op[1].op1);
+    const vval* value = vm_data(f, op);
     if (!index->is_long() || static_cast<uint64_t>(index->num) >= cell->str->len) return false;
     if (!value->is_string() || value->str->len == 0) return false;
     char byte = value->str->bytes[0];
@@ -320,25 +316,25 @@ VM_SLOW Next assign_any(Frame* f, Next op) {
     return f->opline + 2;
 }
 
-// For a literal name that the array doesn't have; as null.
-vval* new_cell(Frame* f, Next op, vorn_array* array) {
-    const vval* index = operand2<Kind::Const>(f, op);
-    vval* cell = index->is_string() ? vm_next_by_name(array, index->str) : nullptr;
-    if (cell) cell->set_null();
-    return cell;
+// For an integer or string that the array doesn't have; as null.
+vval* add_element(vorn_array* array, const vval* index) {
+    vval* null = &executor_globals.null_value;
+    auto number = static_cast<uint64_t>(index->num);
+    if (index->is_string() && !vorn_handle_numeric_str(index->str->bytes, index->str->len, &number))
+        return vorn_hash_add_new(array, index->str, null);
+    return vorn_hash_index_add_new(array, number, null);
 }
 
-// The cell, if known, holds something that must be released. If not, the key may be another string than the one that
-// the element was stored with.
-VM_SECOND Next assign_to(Frame* f, Next op, vval* cell) {
-    if (!cell) {
-        vorn_array* array = vm_array_to_write(f, op);
-        const vval* value = operand_at(f, op + 1, op[1].op1_type, op[1].op1);
-        bool plain = array && !appends(op) && !value->is_undef() && vval_deref(value)->arr != array;
-        if (plain) cell = find_by_text(f, op, array);
-        if (plain && !cell && op->op2_type == OPERAND_CONST) cell = new_cell(f, op, array);
-    }
-    return cell && cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
+// The element is new, its old value has to be released, the key is another string than the one that it was stored with,
+// or something else is unusual.
+VM_SLOW Next assign_to(Frame* f, Next op) {
+    vorn_array* array = vm_array_to_write(f, op);
+    const vval *value = vm_data(f, op), *index = operand_at(f, op, op->op2_type, op->op2);
+    if (!array || appends(op) || value->is_undef() || vval_deref(value)->arr == array) return assign_any(f, op);
+    if (!index->is_long() && !index->is_string()) return assign_any(f, op);
+    vval* cell = index->is_long() ? vm_peek_index(array, index->num) : vm_find_by_text(array, index->str);
+    if (!cell) cell = add_element(array, index);
+    return cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
 }
 
 struct Assign {
@@ -347,28 +343,23 @@ struct Assign {
         constexpr Kind D = static_cast<Kind>(Data);
         vorn_array* array = vm_array_to_write<A>(f, op);
         vval* value = operand<D>(f, op + 1, op[1].op1);
-        if (VORN_UNLIKELY(!array)) return vm_second<assign_to>(f, op, nullptr);
-        if (D == Kind::Cv && VORN_UNLIKELY(value->is_undef() || value->arr == array))
-            return vm_second<assign_to>(f, op, nullptr);
-        if ((D == Kind::Cv || D == Kind::Var) && VORN_UNLIKELY(value->is_reference()))
-            return vm_second<assign_to>(f, op, nullptr);
+        if (VORN_UNLIKELY(!array || !is_plain<D>(value) || (D == Kind::Cv && value->arr == array)))
+            return detour<assign_to>(f, op);
         vval* cell;
         if constexpr (B == Kind::None) {
-            cell = vm_next_of_list(array);
-            if (VORN_UNLIKELY(!cell)) return vm_second<assign_to>(f, op, nullptr);
+            cell = vorn_hash_next_of_list(array);
+            if (VORN_UNLIKELY(!cell)) return detour<assign_to>(f, op);
         } else {
             vval* index = operand2<B>(f, op);
-            if (is_tmpvar(B) && VORN_UNLIKELY(index->is_counted())) return vm_second<assign_to>(f, op, nullptr);
-            cell = vm_peek(array, index);
+            cell = vm_peek<B>(array, index);
             if (cell) {
-                if (VORN_UNLIKELY(cell->tag_word > VVAL_ARRAY)) return vm_second<assign_to>(f, op, cell);
+                if (VORN_UNLIKELY(cell->tag_word > VVAL_ARRAY)) return detour<assign_to>(f, op);
             } else {
-                if (index->tag_word == VVAL_LONG && index->num == array->used) cell = vm_next_of_list(array);
-                if (VORN_UNLIKELY(!cell)) return vm_second<assign_to>(f, op, nullptr);
+                if (index->is_long() && index->num == array->used) cell = vorn_hash_next_of_list(array);
+                if (VORN_UNLIKELY(!cell)) return detour<assign_to>(f, op);
             }
         }
-        if constexpr (D == Kind::Const || D == Kind::Cv) vval_copy(cell, value);
-        else vval_move(cell, value);
+        vm_put(cell, vm_cell_value<is_tmpvar(D)>{value});
         if (result_used(op)) vval_copy(result(f, op), cell);
         return op + 2;
     }

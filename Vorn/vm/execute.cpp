@@ -1,52 +1,44 @@
 // Running frames: the executor's entry, interrupts, and the instructions that serve debuggers and ticks.
-#include <sys/resource.h>
-
 #include "dispatch.h"
 #include "frame.h"
 
 #include "vorn.h"
 #include "vorn_extensions.h"
+#include "vorn_platform.h"
 
 namespace {
 
-// Script code that native code calls nests on the machine's stack; below this address there is no room for more.
-char* stack_limit;
-constexpr size_t stack_reserve = 512 * 1024; // for native functions and error reporting
-
-void find_stack_limit() {
-    rlimit limit;
-    size_t size = 8 * 1024 * 1024;
-    if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY) size = limit.rlim_cur;
-    char* here = static_cast<char*>(__builtin_frame_address(0));
-    stack_limit = size > 2 * stack_reserve ? here - size + stack_reserve : here - size / 2;
+// Script code that native code calls nests on the machine's stack. Returns only to the script code that the report
+// itself calls, an output handler for one, while there is room for that.
+VM_COLD void nested_too_deep() {
+    static bool reporting;
+    if (reporting && vorn_stack_pointer() >= vorn_machine_stack.last) return;
+    if (!reporting) {
+        reporting = true;
+        vorn_guard([] { vorn_error(E_ERROR, "Maximum nesting of calls through native functions reached"); });
+        reporting = false;
+    }
+    vorn_bailout();
 }
 
 #if VM_TAIL_CALLS
 void halt(Frame*, Next) {}
-void switch_frames(Frame* f, Next op) {
-    f = executor_globals.current_execute_data;
-    op = f->opline;
-    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
-}
 #else
 Next halt(Frame*, Next) { return nullptr; }
-Next switch_frames(Frame*, Next) { return executor_globals.current_execute_data->opline; }
 #endif
 
 } // namespace
 
 vorn_op vm_halt_op;
-const vorn_op vm_switch_op = {reinterpret_cast<const void*>(switch_frames), 0, 0, 0, 0, 0, 0, 0, 0, 0};
 
-VM_COLD Next vm_interrupt(Frame* f, Next next) {
-    f->opline = next;
+VM_COLD Next vm_interrupt(Frame*, Next) {
     do {
         executor_globals.vm_interrupt = false;
         if (executor_globals.timed_out) vorn_timeout(0);
         if (!vorn_interrupt_function) break;
         vorn_interrupt_function(executor_globals.current_execute_data);
     } while (executor_globals.vm_interrupt);
-    return &vm_switch_op;
+    return executor_globals.current_execute_data->opline;
 }
 
 VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
@@ -65,13 +57,9 @@ void execute_ex(vorn_execute_data* frame) {
     if (!frame) { // engine start
         vm_halt_op = {};
         vm_halt_op.handler = reinterpret_cast<const void*>(halt);
-        find_stack_limit();
         return;
     }
-    if (VORN_UNLIKELY(static_cast<char*>(__builtin_frame_address(0)) < stack_limit)) {
-        stack_limit -= stack_reserve / 2; // room for reporting it
-        vorn_error(E_ERROR, "Maximum nesting of calls through native functions reached");
-    }
+    if (VORN_UNLIKELY(vorn_stack_is_short())) nested_too_deep();
     Next op = poll(frame, frame->opline);
 #if VM_TAIL_CALLS
     Handler(op->handler)(frame, op);

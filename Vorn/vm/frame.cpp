@@ -9,19 +9,21 @@ void vm_alloc_run_time_cache(vorn_op_array* op_array) {
     std::memset(op_array->run_time_cache, 0, size);
 }
 
-void vm_move_extra_args(vorn_execute_data* frame) {
-    const vorn_op_array& code = frame->func->op_array;
-    if (!(code.fn_flags & VORN_FN_HAS_TYPE_HINTS)) frame->opline += code.arg_count;
-    uint32_t distance = code.cv_count + code.temp_count - code.arg_count;
+void vm_enter_with_extra_args(vorn_execute_data* frame, const vorn_op_array* code, vval* return_value) {
+    if (code->fn_flags & VORN_FN_TRAMPOLINE) { // it collects them where they are
+        vm_enter_with(frame->num_args(), frame, code, return_value);
+        frame->opline = code->opcodes;
+        return;
+    }
+    uint32_t distance = code->cv_count + code->temp_count - code->arg_count;
     bool counted = false;
-    for (uint32_t i = frame->num_args(); i-- > code.arg_count;) { // last one first: the places may overlap
+    for (uint32_t i = frame->num_args(); i-- > code->arg_count;) { // last one first: the places may overlap
         vval* arg = frame->cv(i);
         counted |= arg->is_counted();
-        if (!distance) continue;
         vval_move(arg + distance, arg);
-        arg->set_undef();
     }
     if (counted) frame->add(FRAME_EXTRA_ARGS);
+    vm_enter_with(code->arg_count, frame, code, return_value);
 }
 
 static vorn_vm_stack new_page(size_t size, vorn_vm_stack prev) {

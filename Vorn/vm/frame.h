@@ -6,7 +6,7 @@
 // Slots of a frame for num_args arguments: the head, the arguments, and what user code needs beyond them.
 VORN_INLINE uint32_t vm_frame_size(uint32_t num_args, const vorn_function* function) {
     uint32_t used = VORN_FRAME_HEAD_SLOTS + num_args;
-    if (function->is_user_code()) {
+    if (VORN_LIKELY(function->is_user_code())) {
         const vorn_op_array& code = function->op_array;
         used += code.cv_count + code.temp_count - (code.arg_count < num_args ? code.arg_count : num_args);
     }
@@ -36,7 +36,7 @@ VORN_INLINE vorn_execute_data* vm_push_frame_here(uint32_t size, uint32_t info, 
     executor_globals.vm_stack_top = reinterpret_cast<vval*>(reinterpret_cast<char*>(top) + size);
     return vm_fill_frame(top, info, function, num_args, self);
 }
-inline vorn_execute_data* vm_push_frame(uint32_t info, vorn_function* function, uint32_t num_args, void* self) {
+VORN_INLINE vorn_execute_data* vm_push_frame(uint32_t info, vorn_function* function, uint32_t num_args, void* self) {
     uint32_t size = vm_frame_size(num_args, function);
     if (VORN_LIKELY(vm_has_room(size))) return vm_push_frame_here(size, info, function, num_args, self);
     return vm_fill_frame(vorn_vm_stack_extend(size), info | FRAME_OWN_PAGE, function, num_args, self);
@@ -62,29 +62,33 @@ VORN_INLINE void vm_ensure_run_time_cache(vorn_function* function) {
         vm_alloc_run_time_cache(&function->op_array);
 }
 
-// Puts the arguments beyond the declared ones behind the frame's temporaries, where VORN_RECV and friends expect their
-// own slots to be free.
-void vm_move_extra_args(vorn_execute_data* frame);
+// Arguments beyond the declared ones go behind the frame's temporaries, since VORN_RECV and friends expect their own
+// slots to be free.
+void vm_enter_with_extra_args(vorn_execute_data* frame, const vorn_op_array* code, vval* return_value);
 // Argument k beyond the declared ones, counted from 0, once it has been moved.
 VORN_INLINE vval* vm_extra_arg(vorn_execute_data* frame, uint32_t k) {
     return frame->cv(frame->func->op_array.cv_count + frame->func->op_array.temp_count + k);
 }
 
 // A pushed frame of a user function becomes the one that runs: missing variables undefined, arguments that need no
-// checks skipped. The caller has set prev_execute_data.
-VORN_INLINE void vm_enter_function(vorn_execute_data* frame, vorn_op_array* code, vval* return_value) {
-    frame->opline = code->opcodes;
+// checks skipped. The caller has set prev_execute_data. The first form is for no more than the declared arguments, and
+// gives the first instruction.
+VORN_INLINE const vorn_op* vm_enter_with(uint32_t passed, vorn_execute_data* frame, const vorn_op_array* code,
+                                         vval* return_value) {
+    const vorn_op* first = code->opcodes;
+    if (VORN_LIKELY(!(code->fn_flags & VORN_FN_HAS_TYPE_HINTS))) first += passed;
+    frame->run_time_cache = code->run_time_cache;
+    for (uint32_t i = code->cv_count; i > passed; --i) frame->arg(i)->set_undef();
+    frame->opline = first;
     frame->call = nullptr;
     frame->return_value = return_value;
-    uint32_t passed = frame->num_args();
-    if (VORN_UNLIKELY(passed > code->arg_count)) {
-        if (!(code->fn_flags & VORN_FN_TRAMPOLINE)) vm_move_extra_args(frame);
-    } else if (VORN_LIKELY(!(code->fn_flags & VORN_FN_HAS_TYPE_HINTS))) {
-        frame->opline += passed;
-    }
-    for (uint32_t i = passed; i < static_cast<uint32_t>(code->cv_count); ++i) frame->cv(i)->set_undef();
-    frame->run_time_cache = code->run_time_cache;
     executor_globals.current_execute_data = frame;
+    return first;
+}
+VORN_INLINE void vm_enter_function(vorn_execute_data* frame, const vorn_op_array* code, vval* return_value) {
+    uint32_t passed = frame->num_args();
+    if (VORN_UNLIKELY(passed > code->arg_count)) return vm_enter_with_extra_args(frame, code, return_value);
+    vm_enter_with(passed, frame, code, return_value);
 }
 
 // Drops what a variable holds; the slot is null while a destructor runs.

@@ -1,32 +1,35 @@
 // The table of handlers, and which of them an instruction gets.
-#include "dispatch.h"
+#include "follow.h"
 
 #include "vorn.h"
 #include "vorn_generators.h"
 
 namespace {
 
-struct first_slots {
-    uint32_t first[VORN_OPCODE_COUNT];
-    uint32_t total;
-};
-constexpr first_slots layout = [] {
-    first_slots l{};
-    for (int opcode = 0; opcode < VORN_OPCODE_COUNT; ++opcode) {
-        l.first[opcode] = l.total;
-        l.total += vm_slot_count(vm_rules.rules[opcode]);
-    }
-    return l;
+constexpr auto first_slots = [] { // of each opcode, and behind the last one
+    std::array<uint32_t, VORN_OPCODE_COUNT + 1> first{};
+    for (int opcode = 0; opcode < VORN_OPCODE_COUNT; ++opcode)
+        first[opcode + 1] = first[opcode] + vm_slot_count(vm_rules.rules[opcode]);
+    return first;
 }();
-static_assert(layout.total == VM_GENERIC_SLOTS);
+static_assert(first_slots.back() == VM_GENERIC_SLOTS);
 
-vm_slot slots[VM_SLOTS];
+#define VM_FAMILY(name) vm_##name,
+constexpr const vm_entry* families[] = {VM_FAMILIES(VM_FAMILY)};
+#undef VM_FAMILY
+
+const vm_entry* entry_of[256]; // by opcode; null: it has no handler
 
 // Opcodes with a handler of an extension's run as VORN_USER_OPCODE.
-uint8_t mapped_opcode[256];
 vorn_user_opcode_handler user_handlers[256];
+int user_handler_count;
 
-vorn_array slot_of_address; // built when somebody first asks
+uint8_t mapped(uint8_t opcode) { return user_handlers[opcode] ? uint8_t{VORN_USER_OPCODE} : opcode; }
+
+template <class Visit> void each_entry(Visit visit) {
+    for (const vm_entry* entry : families)
+        for (; entry->slots; ++entry) visit(*entry);
+}
 
 uint32_t kind_digit(uint8_t type) {
     switch (type) {
@@ -38,58 +41,38 @@ uint32_t kind_digit(uint8_t type) {
     }
 }
 
-uint32_t slot_number(uint32_t first, uint32_t rules, const vorn_op* op) {
+// Which of its opcode's or variant's slots an instruction has.
+uint32_t slot_index(uint32_t rules, const vorn_op* op) {
     uint32_t n = 0;
     if (rules & RULE_OP1) n = kind_digit(op->op1_type);
     if (rules & RULE_OP2) n = n * 5 + kind_digit(op->op2_type);
     if (rules & RULE_DATA) n = n * 5 + kind_digit(op[1].op1_type);
     else if (rules & RULE_RESULT) n = n * 2 + result_used(op);
-    else if (rules & RULE_QUICK) n = n * 2 + (op->op2 <= 12);
+    else if (rules & RULE_QUICK) n = n * 2 + (op->op2 <= VORN_QUICK_ARGS);
     else if (rules & RULE_BRANCH) n = n * 3 + (op[1].opcode == VORN_JMPZ ? 1 : op[1].opcode == VORN_JMPNZ ? 2 : 0);
     else if (rules & RULE_FORM)
         n = n * 3 + (op->extended_value == VORN_ASSIGN_DIM ? 1 : op->extended_value == VORN_ASSIGN_OBJ ? 2 : 0);
     else if (rules & RULE_ISSET) n = n * 2 + (op->extended_value & 1);
-    return first + n;
+    return n;
 }
 
-uint32_t generic_slot(uint8_t opcode, const vorn_op* op) {
-    if (opcode >= VORN_OPCODE_COUNT) return VM_NO_HANDLER_SLOT;
-    return slot_number(layout.first[opcode], vm_rules.rules[opcode], op);
+const vm_slot& generic_slot(uint8_t opcode, const vorn_op* op) {
+    const vm_entry* entry = entry_of[opcode];
+    return entry ? entry->slots[slot_index(vm_rules.rules[opcode], op)] : vm_no_slot;
 }
 
-// The first slot of the pair that these two instructions make, or 0.
-uint32_t pair_with_next(const vorn_op* op) {
-    struct pair {
-        uint8_t first, second;
-        uint16_t slot;
-    };
-    static constexpr pair pairs[] = {
-        {VORN_ADD, VORN_ASSIGN, ADD_ASSIGN},
-        {VORN_SUB, VORN_ASSIGN, SUB_ASSIGN},
-        {VORN_MUL, VORN_ASSIGN, MUL_ASSIGN},
-        {VORN_MOD, VORN_ASSIGN, MOD_ASSIGN},
-        {VORN_FETCH_DIM_R, VORN_ASSIGN, FETCH_DIM_R_ASSIGN},
-        {VORN_FETCH_OBJ_R, VORN_ASSIGN, FETCH_OBJ_R_ASSIGN},
-        {VORN_FETCH_DIM_R, VORN_JMPZ, FETCH_DIM_R_JMPZ},
-        {VORN_FETCH_DIM_R, VORN_JMPNZ, FETCH_DIM_R_JMPNZ},
-        {VORN_FETCH_DIM_R, VORN_JMPZ_EX, FETCH_DIM_R_JMPZ_EX},
-        {VORN_FETCH_DIM_R, VORN_JMPNZ_EX, FETCH_DIM_R_JMPNZ_EX},
-        {VORN_BW_AND, VORN_JMPZ, BW_AND_JMPZ},
-        {VORN_POST_INC, VORN_FREE, POST_INC_FREE},
-        {VORN_POST_DEC, VORN_FREE, POST_DEC_FREE},
-    };
-    const vorn_op* next = op + 1;
-    for (const pair& p : pairs) {
-        if (p.first != op->opcode || p.second != next->opcode) continue;
-        bool assigns = next->opcode == VORN_ASSIGN, takes_result;
-        if (assigns) takes_result = next->op2_type == op->result_type && next->op2 == op->result;
-        else takes_result = next->op1_type == op->result_type && next->op1 == op->result;
-        if (!takes_result || mapped_opcode[next->opcode] != next->opcode) return 0; // an extension's handler runs alone
-        if (assigns && (next->op1_type != OPERAND_CV || result_used(next))) return 0;
-        return p.slot;
+// The slot that runs the instruction together with those behind it, or null.
+const vm_slot* slot_with_follower(const vorn_op* op) {
+    if (!entry_of[op->opcode]) return nullptr;
+    for (const vm_follower& follower : entry_of[op->opcode]->followers) {
+        if (!follower.fits(op)) continue;
+        const vm_slot* slot = follower.slots + slot_index(vm_rules.rules[op->opcode], op);
+        if (slot->handler) return slot;
     }
-    return 0;
+    return nullptr;
 }
+
+void set_handler(vorn_op* op, const vm_slot& slot) { op->handler = reinterpret_cast<const void*>(slot.handler); }
 
 void order_operands(vorn_op* op) {
     if (op->op1_type < op->op2_type) {
@@ -98,20 +81,50 @@ void order_operands(vorn_op* op) {
     }
 }
 
-uint32_t slot_of_handler(const void* handler) {
-    if (!slot_of_address.data) {
-        vorn_hash_init(&slot_of_address, VM_SLOTS, nullptr, true);
-        for (uint32_t i = 0; i < VM_SLOTS; ++i) {
-            vval number;
-            number.set_long(i);
-            vorn_hash_index_add(&slot_of_address, reinterpret_cast<uintptr_t>(slots[i].handler), &number);
+// ---- slots by their numbers: only extensions ask, so the tables are made then ----
+
+// Those with followers lie behind the no-handler slot; nobody outside knows their numbers.
+struct numbering {
+    vorn_array slots;   // by number
+    vorn_array numbers; // by handler: its first slot
+
+    numbering() {
+        vorn_hash_init(&slots, 0, nullptr, true);
+        vorn_hash_init(&numbers, 0, nullptr, true);
+        uint32_t end = VM_NO_HANDLER_SLOT + 1;
+        each_entry([&](const vm_entry& entry) {
+            add(entry.code < VORN_OPCODE_COUNT ? first_slots[entry.code] : entry.code, entry.slots, entry.count);
+            for (const vm_follower& follower : entry.followers)
+                add(std::exchange(end, end + entry.count), follower.slots, entry.count);
+        });
+        for (uint32_t number = 0; number < end; ++number) {
+            vval value;
+            value.set_long(number);
+            vorn_hash_index_add(&numbers, reinterpret_cast<uintptr_t>(slot(number).handler), &value);
         }
     }
-    vval* found = vorn_hash_index_find(&slot_of_address, reinterpret_cast<uintptr_t>(handler));
-    return found ? static_cast<uint32_t>(found->num) : uint32_t{VM_NO_HANDLER_SLOT};
-}
+    void add(uint32_t first, const vm_slot* row, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i) {
+            vval value;
+            value.set_ptr(const_cast<vm_slot*>(row + i));
+            if (row[i].handler) vorn_hash_index_add(&slots, first + i, &value);
+        }
+    }
 
-const void* address(uint32_t slot) { return reinterpret_cast<const void*>(slots[slot].handler); }
+    const vm_slot& slot(uintptr_t number) const {
+        const vval* found = vorn_hash_index_find(&slots, number);
+        return found ? *static_cast<const vm_slot*>(found->ptr) : vm_no_slot;
+    }
+    uintptr_t number_of(const void* handler) const {
+        const vval* found = vorn_hash_index_find(&numbers, reinterpret_cast<uintptr_t>(handler));
+        return found ? found->num : int64_t{VM_NO_HANDLER_SLOT};
+    }
+};
+
+const numbering& numbered() {
+    static const numbering tables;
+    return tables;
+}
 
 // The variant for operands of known types, or 0. Information words: bit t is set when the value may have tag t.
 uint32_t variant_for(const vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info) {
@@ -146,21 +159,13 @@ uint32_t variant_for(const vorn_op* op, uint32_t op1_info, uint32_t op2_info, ui
         return (op->op1_type == OPERAND_CONST ? plain_const : !(op1_info & 0x3c1)) ? QM_ASSIGN_NOT_COUNTED : 0;
     case VORN_FETCH_DIM_R: return !(op2_info & 0x7c3) && !both_const ? FETCH_DIM_R_INDEX : 0;
     case VORN_SEND_VAL: return plain_const ? SEND_VAL_SIMPLE : 0;
-    case VORN_SEND_VAL_EX: return op->op2 <= 12 && plain_const ? SEND_VAL_EX_SIMPLE : 0;
+    case VORN_SEND_VAL_EX: return op->op2 <= VORN_QUICK_ARGS && plain_const ? SEND_VAL_EX_SIMPLE : 0;
     case VORN_SEND_VAR: return !(op1_info & 0x401) ? SEND_VAR_SIMPLE : 0;
-    case VORN_SEND_VAR_EX: return op->op2 <= 12 && !(op1_info & 0x401) ? SEND_VAR_EX_SIMPLE : 0;
+    case VORN_SEND_VAR_EX: return op->op2 <= VORN_QUICK_ARGS && !(op1_info & 0x401) ? SEND_VAR_EX_SIMPLE : 0;
     case VORN_FE_FETCH_R:
         return op->op2_type == OPERAND_CV && (op1_info & 0x7ff) == 1 << VVAL_ARRAY ? FE_FETCH_R_SIMPLE : 0;
     case VORN_JMP: return static_cast<int32_t>(op->op1) > 0 ? JMP_FORWARD : 0;
     default: return 0;
-    }
-}
-
-void install(const vm_entry* family) {
-    if (!family) return;
-    for (; family->slots; ++family) {
-        uint32_t first = family->code < VORN_OPCODE_COUNT ? layout.first[family->code] : family->code;
-        std::memcpy(&slots[first], family->slots, family->count * sizeof(vm_slot));
     }
 }
 
@@ -192,8 +197,8 @@ struct UserOpcode {
             Frame* entered = executor_globals.current_execute_data;
             return poll(entered, entered->opline);
         }
-        case VORN_USER_OPCODE_DISPATCH: return slots[generic_slot(op->opcode, op)].step(f, op);
-        default: return slots[generic_slot(static_cast<uint8_t>(action), op)].step(f, op);
+        case VORN_USER_OPCODE_DISPATCH: return generic_slot(op->opcode, op).step(f, op);
+        default: return generic_slot(static_cast<uint8_t>(action), op).step(f, op);
         }
     }
 };
@@ -202,13 +207,9 @@ const vm_entry vm_user_opcode[] = {instruction<VORN_USER_OPCODE, UserOpcode>(), 
 extern "C" {
 
 void vorn_vm_setup() {
-    constexpr vm_slot none = make_slot<no_handler, false>();
-    for (vm_slot& slot : slots) slot = none;
-#define VM_INSTALL(name) install(vm_##name);
-    VM_FAMILIES(VM_INSTALL)
-#undef VM_INSTALL
-    install(vm_user_opcode);
-    for (int i = 0; i < 256; ++i) mapped_opcode[i] = static_cast<uint8_t>(i);
+    each_entry([](const vm_entry& entry) {
+        if (entry.code < VORN_OPCODE_COUNT) entry_of[entry.code] = &entry;
+    });
     execute_ex(nullptr);
 }
 
@@ -216,32 +217,41 @@ void vorn_vm_teardown() {}
 int vorn_vm_kind() { return 4; }
 
 void vorn_vm_set_opcode_handler(vorn_op* op) {
-    uint8_t opcode = mapped_opcode[op->opcode];
     if (op->opcode < VORN_OPCODE_COUNT && vm_rules.rules[op->opcode] & RULE_COMMUTATIVE) order_operands(op);
-    uint32_t pair = opcode == op->opcode ? pair_with_next(op) : 0;
-    op->handler = address(pair ? slot_number(pair, vm_variant_rules(pair), op) : generic_slot(opcode, op));
+    set_handler(op, generic_slot(mapped(op->opcode), op));
 }
 
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info) {
-    uint32_t chosen = mapped_opcode[op->opcode] == op->opcode ? variant_for(op, op1_info, op2_info, res_info) : 0;
+    uint32_t chosen = user_handlers[op->opcode] ? 0 : variant_for(op, op1_info, op2_info, res_info);
     if (!chosen) return vorn_vm_set_opcode_handler(op);
     uint32_t rules = vm_variant_rules(chosen);
     if ((rules | vm_rules.rules[op->opcode]) & RULE_COMMUTATIVE) order_operands(op);
-    op->handler = address(slot_number(chosen, rules, op));
+    set_handler(op, numbered().slot(chosen + slot_index(rules, op)));
+}
+
+void vorn_vm_set_handlers(vorn_op_array* code) {
+    for (vorn_op* op = code->opcodes + code->op_count; op != code->opcodes;) { // followers are looked at first
+        vorn_vm_set_opcode_handler(--op);
+        if (user_handler_count) continue; // an extension wants to see instructions one by one
+        vm_note_decision(op);
+        if (const vm_slot* slot = slot_with_follower(op)) set_handler(op, *slot);
+    }
 }
 
 int vorn_vm_call_opcode_handler(vorn_execute_data* frame) {
-    Next next = slots[generic_slot(mapped_opcode[frame->opline->opcode], frame->opline)].step(frame, frame->opline);
+    Next next = generic_slot(mapped(frame->opline->opcode), frame->opline).step(frame, frame->opline);
+    Frame* now;
+    while (now = executor_globals.current_execute_data, next->opcode == VM_DETOUR)
+        next = reinterpret_cast<const vm_detour*>(next)->slow(now, now->opline);
     if (next == &vm_halt_op) return -1;
-    Frame* now = executor_globals.current_execute_data;
-    if (next != &vm_switch_op) now->opline = next;
+    now->opline = next;
     if (now == frame) return 0;
     return now->prev_execute_data == frame ? 1 : 2;
 }
 
 int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler) {
     if (opcode == VORN_USER_OPCODE) return FAILURE;
-    mapped_opcode[opcode] = handler ? uint8_t{VORN_USER_OPCODE} : opcode;
+    user_handler_count += (handler != nullptr) - (user_handlers[opcode] != nullptr);
     user_handlers[opcode] = handler;
     return SUCCESS;
 }
@@ -249,13 +259,14 @@ int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handle
 vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode) { return user_handlers[opcode]; }
 
 void vorn_serialize_opcode_handler(vorn_op* op) {
-    op->handler = reinterpret_cast<const void*>(static_cast<uintptr_t>(slot_of_handler(op->handler)));
+    op->handler = reinterpret_cast<const void*>(numbered().number_of(op->handler));
 }
-void vorn_deserialize_opcode_handler(vorn_op* op) { op->handler = address(reinterpret_cast<uintptr_t>(op->handler)); }
+void vorn_deserialize_opcode_handler(vorn_op* op) {
+    set_handler(op, numbered().slot(reinterpret_cast<uintptr_t>(op->handler)));
+}
 const void* vorn_get_opcode_handler_func(const vorn_op* op) {
-    uint32_t slot = slot_of_handler(op->handler);
-    if (slot >= VM_FIRST_PAIR) slot = generic_slot(op->opcode, op); // one instruction
-    return reinterpret_cast<const void*>(slots[slot].step);
+    Step step = numbered().slot(numbered().number_of(op->handler)).step;
+    return reinterpret_cast<const void*>(step ? step : generic_slot(op->opcode, op).step);
 }
 const vorn_op* vorn_get_halt_op() { return &vm_halt_op; }
 

@@ -1,5 +1,7 @@
 // ++ and -- on variables.
-#include "dispatch.h"
+#include "follow.h"
+
+#include <functional>
 
 namespace {
 
@@ -48,17 +50,40 @@ template <Kind A> VM_INLINE void free_variable(vval* operand) {
         if (!operand->is_indirect()) vval_release_nogc(operand);
 }
 
+// The end of a turn of a counting loop: nobody wants the step's result, and a comparison of the counter with a limit
+// decides how to go on.
+template <int Length, vorn_opcode Comparison, class Holds, Kind Limit> struct ThenLoop {
+    static bool fits(Next op) {
+        if (Length == 1 ? result_used(op) : !ThenFree::fits(op)) return false;
+        Next test = op + Length;
+        bool counts = op->op1_type == OPERAND_CV && test->op1_type == OPERAND_CV && test->op1 == op->op1;
+        uint8_t limit = Limit == Kind::Const ? OPERAND_CONST : OPERAND_CV;
+        return counts && test->opcode == Comparison && test->op2_type == limit && ThenDecide::fits(test);
+    }
+    static VM_INLINE Next take(Frame* f, Next op, int64_t counter) {
+        Next test = op + Length;
+        const vval* limit = operand2<Limit>(f, test);
+        return VORN_LIKELY(limit->is_long()) ? ThenDecide::take(f, test, Holds{}(counter, limit->num)) : test;
+    }
+};
+template <vorn_opcode Opcode, class Op, int Length, class... Other> constexpr vm_entry counting() {
+    return instruction<Opcode, Op, ThenLoop<Length, VORN_IS_SMALLER, std::less<>, Kind::Cv>,
+                       ThenLoop<Length, VORN_IS_SMALLER, std::less<>, Kind::Const>,
+                       ThenLoop<Length, VORN_IS_SMALLER_OR_EQUAL, std::less_equal<>, Kind::Cv>,
+                       ThenLoop<Length, VORN_IS_SMALLER_OR_EQUAL, std::less_equal<>, Kind::Const>, Other...>();
+}
+
+// Followers of both forms are told the new value.
 template <class D> struct Pre {
-    template <Kind A, int Used>
+    template <Kind A, int Used, class Then = Alone>
     requires(variable(A)) static VM_INLINE Next run(Frame* f, Next op) {
         vval* cell = cell_of<A>(f, op);
-        if (VORN_UNLIKELY(cell->tag_word != VVAL_LONG)) return general<A, Used>(f, op);
-        change_long<D>(cell);
-        if constexpr (Used) vval_move(result(f, op), cell);
-        return op + 1;
+        int64_t n;
+        if (VORN_UNLIKELY(!cell->is_long() || D::overflow(cell->num, &n))) return detour<general<A, Used>>(f, op);
+        cell->num = n;
+        return Used || !is_alone<Then> ? Then::take(f, op, n) : op + 1;
     }
     template <Kind A, int Used> static VM_COLD Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* cell = cell_of<A>(f, op);
         if (!change<D, A>(f, op, cell, nullptr)) {
             if constexpr (Used) result(f, op)->set_null();
@@ -71,16 +96,15 @@ template <class D> struct Pre {
 };
 
 template <class D> struct Post {
-    template <Kind A>
+    template <Kind A, class Then = Alone>
     requires(variable(A)) static VM_INLINE Next run(Frame* f, Next op) {
         vval* cell = cell_of<A>(f, op);
-        if (VORN_UNLIKELY(cell->tag_word != VVAL_LONG)) return general<A>(f, op);
-        result(f, op)->set_long(cell->num);
-        change_long<D>(cell);
-        return op + 1;
+        int64_t before = cell->num, n;
+        if (VORN_UNLIKELY(!cell->is_long() || D::overflow(before, &n))) return detour<general<A>>(f, op);
+        cell->num = n;
+        return Then::take(f, op, is_alone<Then> ? before : n);
     }
     template <Kind A> static VM_COLD Next general(Frame* f, Next op) {
-        f->opline = op;
         if (!change<D, A>(f, op, cell_of<A>(f, op), result(f, op))) {
             result(f, op)->set_null();
             return op + 1;
@@ -118,10 +142,10 @@ template <class D, Known T> struct TypedPost {
 } // namespace
 
 const vm_entry vm_increment[] = {
-    instruction<VORN_PRE_INC, Pre<Up>>(),
+    counting<VORN_PRE_INC, Pre<Up>, 1>(),
     instruction<VORN_PRE_DEC, Pre<Down>>(),
-    instruction<VORN_POST_INC, Post<Up>>(),
-    instruction<VORN_POST_DEC, Post<Down>>(),
+    counting<VORN_POST_INC, Post<Up>, 2, ThenFree>(),
+    instruction<VORN_POST_DEC, Post<Down>, ThenFree>(),
     variant<PRE_INC_LONG_NO_OVERFLOW, TypedPre<Up, Known::LongNoOverflow>>(),
     variant<PRE_INC_LONG, TypedPre<Up, Known::Long>>(),
     variant<PRE_INC_NUMBER, TypedPre<Up, Known::Number>>(),
@@ -134,7 +158,5 @@ const vm_entry vm_increment[] = {
     variant<POST_DEC_LONG_NO_OVERFLOW, TypedPost<Down, Known::LongNoOverflow>>(),
     variant<POST_DEC_LONG, TypedPost<Down, Known::Long>>(),
     variant<POST_DEC_NUMBER, TypedPost<Down, Known::Number>>(),
-    variant<POST_INC_FREE, vm_pair<Post<Up>, vm_then_free>>(),
-    variant<POST_DEC_FREE, vm_pair<Post<Down>, vm_then_free>>(),
     {},
 };

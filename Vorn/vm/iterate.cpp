@@ -11,8 +11,8 @@ namespace {
 
 constexpr uint32_t no_iterator = VORN_INVALID_INDEX;
 
-Next leave_loop(Frame* f, Next op) { return jump(f, op, op->op2); }          // from a reset
-Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // from a fetch
+VM_INLINE Next leave_loop(Frame* f, Next op) { return jump(f, op, op->op2); }          // from a reset
+VM_INLINE Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // from a fetch
 
 // Starts an object's own iterator; true when there is something to visit.
 bool start_iterator(vval* loop, vval* object, bool by_reference) {
@@ -144,7 +144,7 @@ VM_INLINE vval* next_element(vorn_array* table, uint32_t* position, vorn_hash_bu
     return nullptr;
 }
 
-void set_key(vval* key, const vorn_hash_bucket* bucket) {
+VM_INLINE void set_key(vval* key, const vorn_hash_bucket* bucket) {
     if (bucket->key) key->set_string(vorn_string_copy(bucket->key));
     else key->set_long(static_cast<int64_t>(bucket->h));
 }
@@ -205,33 +205,38 @@ VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
         vval_copy(variable, value);
         return op + 1;
     }
-    value = vval_deref(value);
-    if (VORN_LIKELY(!variable->is_counted())) {
-        vval_copy(variable, value);
-        return op + 1;
-    }
     vval fresh;
-    vval_copy(&fresh, value);
+    vval_copy_deref(&fresh, value);
     vm_store(variable, &fresh, nullptr);
     return has_exception() ? vm_rethrow(f) : op + 1;
 }
 
 struct Fetch {
-    static Next run(Frame* f, Next op) {
+    static VM_INLINE Next run(Frame* f, Next op) {
         vval* loop = f->slot(op->op1);
-        f->opline = op;
-        if (VORN_UNLIKELY(!loop->is_array())) return from_object(f, op);
-        vorn_hash_bucket* bucket;
-        vval* value = next_element(loop->arr, &loop->aux, &bucket);
-        if (!value) return end_loop(f, op);
+        if (VORN_UNLIKELY(!loop->is_array() || op->op2_type != OPERAND_CV)) return detour<general>(f, op);
+        if (VORN_UNLIKELY(loop->aux >= loop->arr->used)) return end_loop(f, op);
+        const vorn_hash_bucket* bucket = loop->arr->data + loop->aux;
+        vval* variable = f->slot(op->op2);
+        if (VORN_UNLIKELY(!is_plain<Kind::Cv>(&bucket->val) || !vm_make_way(variable))) return detour<general>(f, op);
+        ++loop->aux;
+        vval_copy(variable, &bucket->val);
         if (wants_key(op)) set_key(result(f, op), bucket);
-        return deliver(f, op, value);
+        return op + 1;
     }
-    static VM_SLOW Next from_object(Frame* f, Next op) {
-        vval *loop = f->slot(op->op1), *key = wants_key(op) ? result(f, op) : nullptr;
-        vorn_iterator* iter = vorn_iterator_unwrap(loop);
-        vval* value = iter ? next_of_iterator(iter, key) : next_property(loop, loop->aux, key);
-        return value ? deliver(f, op, value) : fetch_ended(f, op);
+    static VM_SLOW Next general(Frame* f, Next op) {
+        vval *loop = f->slot(op->op1), *key = wants_key(op) ? result(f, op) : nullptr, *value;
+        if (loop->is_array()) {
+            vorn_hash_bucket* bucket;
+            value = next_element(loop->arr, &loop->aux, &bucket);
+            if (!value) return end_loop(f, op);
+            if (key) set_key(key, bucket);
+        } else {
+            vorn_iterator* iter = vorn_iterator_unwrap(loop);
+            value = iter ? next_of_iterator(iter, key) : next_property(loop, loop->aux, key);
+            if (!value) return fetch_ended(f, op);
+        }
+        return deliver(f, op, value);
     }
 };
 

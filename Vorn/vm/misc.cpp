@@ -1,5 +1,5 @@
 // Types, casts, copies of objects, the silence operator, assertions.
-#include "dispatch.h"
+#include "follow.h"
 
 #include "vorn_api.h"
 #include "vorn_closures.h"
@@ -10,15 +10,14 @@
 namespace {
 
 struct TypeCheck {
-    template <Kind A>
+    template <Kind A, class Then = Alone>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         if (VORN_UNLIKELY(value->is_undef() || value->is_resource() || (is_tmpvar(A) && operand->is_counted())))
-            return general<A>(f, op);
-        return branch_on(f, op, op->extended_value >> value->tag & 1);
+            return detour<general<A>>(f, op);
+        return Then::take(f, op, static_cast<bool>(op->extended_value >> value->tag & 1));
     }
     template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval *operand = operand1<A>(f, op), *value = vval_deref(defined<A>(f, operand, op->op1));
         bool truth = op->extended_value >> value->tag & 1;
         if (truth && value->is_resource()) truth = vorn_rsrc_list_get_rsrc_type(value->res);
@@ -196,7 +195,7 @@ struct AssertCheck {
 } // namespace
 
 const vm_entry vm_misc[] = {
-    instruction<VORN_TYPE_CHECK, TypeCheck>(),
+    instruction<VORN_TYPE_CHECK, TypeCheck, ThenGoOn, ThenDecide>(),
     instruction<VORN_GET_TYPE, GetType>(),
     instruction<VORN_CAST, Cast>(),
     instruction<VORN_CLONE, Clone>(),

@@ -8,10 +8,10 @@ vorn_array* vm_separate(vval* array) {
     return own;
 }
 
-VM_SECOND Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
+VM_SLOW Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
     f->opline = op;
     vval old = *cell;
-    vm_take_at(cell, op[1].op1_type, operand_at(f, op + 1, op[1].op1_type, op[1].op1));
+    vm_take_at(cell, op[1].op1_type, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);
     free_operand_at(f, op->op2_type, op->op2);
     vval_release(&old);

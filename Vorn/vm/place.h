@@ -17,15 +17,6 @@
 
 #include "assign.h"
 
-// ---- from the fast path to the slow part ----
-
-// Handlers call their slow part by way of this. Where the compiler takes a call for rare, it makes room for it only
-// there; else every run would save registers for it. The slow part itself is not rare.
-#define VM_SECOND VORN_HOT VM_SLOW
-template <auto Second, class... Arg> VM_COLD Next vm_second(Frame* f, Next op, Arg... arg) {
-    return Second(f, op, arg...);
-}
-
 // ---- operands of any kind, for slow parts that serve all of them ----
 
 VM_INLINE vval* operand_at(Frame* f, Next op, uint8_t kind, uint32_t field) {
@@ -82,6 +73,7 @@ inline void vm_point_to(vval* slot, vorn_refcounted* owner, vorn_tag tag) {
 // ---- a value that follows as data ----
 
 inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? result(f, op) : nullptr; }
+inline vval* vm_data(Frame* f, Next op) { return operand_at(f, op + 1, op[1].op1_type, op[1].op1); }
 inline void vm_drop_data(Frame* f, Next op) { free_operand_at(f, op[1].op1_type, op[1].op1); }
 
 // Ends an assignment to a cell whose old value is neither a reference nor an object, but has to be released.

@@ -2,6 +2,7 @@
 #include "property.h"
 
 #include "element.h"
+#include "follow.h"
 #include "vorn_api.h"
 #include "vorn_errors.h"
 
@@ -92,7 +93,7 @@ void read_property(vval* to, vm_member& property, int mode) {
     else if (to->is_reference()) vm_take<Kind::Var>(to, to);
 }
 
-template <int Mode> VM_SECOND Next read(Frame* f, Next op) {
+template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     f->opline = op;
     vm_place place(f, op);
@@ -117,19 +118,18 @@ template <int Mode> VM_SECOND Next read(Frame* f, Next op) {
 }
 
 template <int Mode> struct Fetch {
-    template <Kind A, Kind B>
-    requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    template <Kind A, Kind B, class Then = Alone>
+    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (A != Kind::Const && B == Kind::Const) {
             vorn_object* object = vm_object_to_read<A>(f, op);
             if (VORN_UNLIKELY(!object || (is_tmpvar(A) && object->gc.refcount == 1)))
-                return vm_second<read<Mode>>(f, op);
-            vval* cell = vm_peek_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
-            if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return vm_second<read<Mode>>(f, op);
-            vval_copy(result(f, op), cell);
+                return detour<read<Mode>>(f, op);
+            vval* cell = vm_peek_property(object, op, cache_at(f, op->extended_value));
+            if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return detour<read<Mode>>(f, op);
             if constexpr (is_tmpvar(A)) --object->gc.refcount;
-            return op + 1;
+            return Then::take(f, op, Borrowed{cell});
         }
-        return vm_second<read<Mode>>(f, op);
+        return detour<read<Mode>>(f, op);
     }
 };
 
@@ -210,23 +210,23 @@ template <int Mode> struct FetchForWrite {
     requires(A != Kind::Const && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const) {
             vorn_object* object = vm_object_to_write<A>(f, op);
-            if (VORN_UNLIKELY(!object)) return vm_second<general>(f, op);
-            vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
-            if (VORN_UNLIKELY(!cell)) return vm_second<general>(f, op);
+            if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
+            vval* cell = vm_peek_own_property(object, op, cache_at(f, op->extended_value));
+            if (VORN_UNLIKELY(!cell)) return detour<general>(f, op);
             result(f, op)->set_indirect(cell);
             return op + 1;
         }
-        return vm_second<general>(f, op);
+        return detour<general>(f, op);
     }
-    static VM_SECOND Next general(Frame* f, Next op) { return vm_fetch_property_for_write(f, op, Mode); }
+    static VM_SLOW Next general(Frame* f, Next op) { return vm_fetch_property_for_write(f, op, Mode); }
 };
 
 // For an argument of a function that is only known now.
 struct FetchArgument {
-    template <Kind A, Kind B>
-    requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return vm_second<for_write>(f, op);
-        return Fetch<FETCH_R>::run<A, B>(f, op);
+    template <Kind A, Kind B, class Then = Alone>
+    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VM_INLINE Next run(Frame* f, Next op) {
+        if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return detour<for_write>(f, op);
+        return Fetch<FETCH_R>::run<A, B, Then>(f, op);
     }
     static VM_SLOW Next for_write(Frame* f, Next op) {
         if (op->op1_type == OPERAND_CONST || op->op1_type == OPERAND_TMP) return vorn_report_temporary_write(f, op);
@@ -256,14 +256,13 @@ struct IssetThis {
 } // namespace
 
 const vm_entry vm_property[] = {
-    instruction<VORN_FETCH_OBJ_R, Fetch<FETCH_R>>(),
+    instruction<VORN_FETCH_OBJ_R, Fetch<FETCH_R>, ThenAssign, ThenGoOn, ThenDecide, ThenSend, ThenReturn>(),
     instruction<VORN_FETCH_OBJ_IS, Fetch<FETCH_IS>>(),
     instruction<VORN_FETCH_OBJ_W, FetchForWrite<FETCH_W>>(),
     instruction<VORN_FETCH_OBJ_RW, FetchForWrite<FETCH_RW>>(),
     instruction<VORN_FETCH_OBJ_UNSET, FetchForWrite<FETCH_UNSET>>(),
-    instruction<VORN_FETCH_OBJ_FUNC_ARG, FetchArgument>(),
+    instruction<VORN_FETCH_OBJ_FUNC_ARG, FetchArgument, ThenSend>(),
     instruction<VORN_FETCH_THIS, FetchThis>(),
     instruction<VORN_ISSET_ISEMPTY_THIS, IssetThis>(),
-    variant<FETCH_OBJ_R_ASSIGN, vm_pair<Fetch<FETCH_R>, vm_then_assign>>(),
     {},
 };

@@ -21,24 +21,23 @@ template <Kind A> VM_INLINE vorn_object* vm_object_to_write(Frame* f, Next op) {
     return VORN_LIKELY(operand->is_object()) ? operand->obj : nullptr;
 }
 
-VM_INLINE vval* vm_peek_property(vorn_object* object, const vorn_string* name, void** cache) {
-    if (VORN_UNLIKELY(!vm_knows_class(cache, object->ce))) return nullptr;
-    auto place = reinterpret_cast<intptr_t>(cache[1]);
+// Copies of an object share their table of dynamic properties: there is nothing in it for a write.
+template <bool Write = false> VM_INLINE vval* vm_peek_property(vorn_object* object, Next op, void** cache) {
+    auto place = reinterpret_cast<intptr_t>(vm_finding_about(object->ce, cache));
     if (VORN_LIKELY(place > 0)) {
-        vval* cell = object->slot(static_cast<uint32_t>(place));
+        auto* cell = reinterpret_cast<vval*>(reinterpret_cast<char*>(object) + place);
         return VORN_LIKELY(!cell->is_undef()) ? cell : nullptr;
     }
-    if (place == VORN_DYNAMIC_PROPERTY || !object->properties) return nullptr;
+    const vorn_array* table = object->properties;
+    if (place >= VORN_DYNAMIC_PROPERTY || !table || (Write && table->gc.refcount > 1)) return nullptr;
     size_t position = -2 - place;
-    if (VORN_UNLIKELY(position >= object->properties->used * sizeof(vorn_hash_bucket))) return nullptr;
-    auto* bucket = reinterpret_cast<vorn_hash_bucket*>(reinterpret_cast<char*>(object->properties->data) + position);
+    if (VORN_UNLIKELY(position >= table->used * sizeof(vorn_hash_bucket))) return nullptr;
+    auto* bucket = reinterpret_cast<vorn_hash_bucket*>(reinterpret_cast<char*>(table->data) + position);
+    const vorn_string* name = operand2<Kind::Const>(nullptr, op)->str;
     return VORN_LIKELY(bucket->key == name && !bucket->val.is_undef()) ? &bucket->val : nullptr;
 }
-// Copies of an object share their table of dynamic properties.
-VM_INLINE vval* vm_peek_own_property(vorn_object* object, const vorn_string* name, void** cache) {
-    vval* cell = vm_peek_property(object, name, cache);
-    bool shared = reinterpret_cast<intptr_t>(cache[1]) <= 0 && cell && object->properties->gc.refcount > 1;
-    return VORN_UNLIKELY(shared) ? nullptr : cell;
+VM_INLINE vval* vm_peek_own_property(vorn_object* object, Next op, void** cache) {
+    return vm_peek_property<true>(object, op, cache);
 }
 
 // ---- slow parts ----

@@ -1,6 +1,7 @@
 // Changing properties: assignment, increment and decrement, unset; isset and empty of them.
 #include "property.h"
 
+#include "follow.h"
 #include "vorn_errors.h"
 
 vval* vm_property_cell(vm_member& property, int mode) {
@@ -65,7 +66,7 @@ namespace {
 
 constexpr bool writable(Kind k) { return k == Kind::Cv || k == Kind::None || is_tmpvar(k); }
 
-VM_SECOND Next assign(Frame* f, Next op) {
+VM_SLOW Next assign(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     f->opline = op;
     vm_place place(f, op);
@@ -85,30 +86,27 @@ VM_SECOND Next assign(Frame* f, Next op) {
     return f->opline + 2;
 }
 
-// The cell, if known, holds something that must be released.
-VM_SECOND Next assign_to(Frame* f, Next op, vval* cell) {
-    return cell && cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign(f, op);
+// The old value has to be released, or something else is unusual.
+template <Kind A> VM_SLOW Next assign_by_name(Frame* f, Next op) {
+    vorn_object* object = vm_object_to_write<A>(f, op);
+    vval* cell = object ? vm_peek_own_property(object, op, cache_at(f, op->extended_value)) : nullptr;
+    bool plain = cell && cell->tag < VVAL_OBJECT && !vm_data(f, op)->is_undef();
+    return plain ? vm_replace_by_data(f, op, cell) : assign(f, op);
 }
 
 struct Assign {
     template <Kind A, Kind B, int Data>
     requires(writable(A) && B != Kind::None && Data != int(Kind::None)) static VM_INLINE Next run(Frame* f, Next op) {
-        if constexpr (B == Kind::Const) {
-            constexpr Kind D = static_cast<Kind>(Data);
-            vorn_object* object = vm_object_to_write<A>(f, op);
-            if (VORN_UNLIKELY(!object)) return vm_second<assign_to>(f, op, nullptr);
-            vval* value = operand<D>(f, op + 1, op[1].op1);
-            if (D == Kind::Cv && VORN_UNLIKELY(value->is_undef())) return vm_second<assign_to>(f, op, nullptr);
-            if ((D == Kind::Cv || D == Kind::Var) && VORN_UNLIKELY(value->is_reference()))
-                return vm_second<assign_to>(f, op, nullptr);
-            vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
-            if (VORN_UNLIKELY(!cell || cell->tag_word > VVAL_ARRAY)) return vm_second<assign_to>(f, op, cell);
-            if constexpr (D == Kind::Const || D == Kind::Cv) vval_copy(cell, value);
-            else vval_move(cell, value);
-            if (result_used(op)) vval_copy(result(f, op), cell);
-            return op + 2;
-        }
-        return vm_second<assign_to>(f, op, nullptr);
+        if constexpr (B != Kind::Const) return detour<assign>(f, op);
+        constexpr Kind D = static_cast<Kind>(Data);
+        vorn_object* object = vm_object_to_write<A>(f, op);
+        vval* value = operand<D>(f, op + 1, op[1].op1);
+        if (VORN_UNLIKELY(!object || !is_plain<D>(value))) return detour<assign_by_name<A>>(f, op);
+        vval* cell = vm_peek_own_property(object, op, cache_at(f, op->extended_value));
+        if (VORN_UNLIKELY(!cell || !vm_make_way(cell))) return detour<assign_by_name<A>>(f, op);
+        vm_put(cell, vm_cell_value<is_tmpvar(D)>{value});
+        if (VORN_UNLIKELY(result_used(op))) vval_copy(result(f, op), cell);
+        return op + 2;
     }
 };
 
@@ -146,23 +144,22 @@ template <int Step, bool Post> void step_property(vm_member& property, vval* to)
 }
 
 template <int Direction, bool Post> struct Change {
-    template <Kind A, Kind B>
+    template <Kind A, Kind B, class Then = Alone>
     requires(writable(A) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const) {
             vorn_object* object = vm_object_to_write<A>(f, op);
-            if (VORN_UNLIKELY(!object)) return vm_second<general>(f, op);
-            vval* cell = vm_peek_own_property(object, operand2<B>(f, op)->str, cache_at(f, op->extended_value));
+            if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
+            vval* cell = vm_peek_own_property(object, op, cache_at(f, op->extended_value));
             int64_t before, after;
-            if (VORN_UNLIKELY(!cell || cell->tag_word != VVAL_LONG)) return vm_second<general>(f, op);
+            if (VORN_UNLIKELY(!cell || cell->tag_word != VVAL_LONG)) return detour<general>(f, op);
             before = cell->num;
-            if (VORN_UNLIKELY(__builtin_add_overflow(before, Direction, &after))) return vm_second<general>(f, op);
+            if (VORN_UNLIKELY(__builtin_add_overflow(before, Direction, &after))) return detour<general>(f, op);
             cell->num = after;
-            if (Post || result_used(op)) result(f, op)->set_long(Post ? before : after);
-            return op + 1;
+            return Post || result_used(op) ? Then::take(f, op, Post ? before : after) : op + 1;
         }
-        return vm_second<general>(f, op);
+        return detour<general>(f, op);
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         f->opline = op;
         vm_place place(f, op);
@@ -186,8 +183,8 @@ template <int Direction, bool Post> struct Change {
 
 struct Unset {
     template <Kind A, Kind B>
-    requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
+    static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         f->opline = op;
         vm_place place(f, op);
@@ -216,16 +213,16 @@ struct Isset {
     requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const && (A == Kind::Cv || A == Kind::None)) {
             vorn_object* object = vm_object_to_read<A>(f, op);
-            if (VORN_UNLIKELY(!object)) return vm_second<general>(f, op);
+            if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
             void** cache = cache_at(f, op->extended_value & ~EMPTY_TEST);
-            vval* cell = vm_peek_property(object, operand2<B>(f, op)->str, cache);
-            if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return vm_second<general>(f, op);
+            vval* cell = vm_peek_property(object, op, cache);
+            if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return detour<general>(f, op);
             if (!(op->extended_value & EMPTY_TEST)) return branch_on(f, op, cell->tag > VVAL_NULL);
             if (cell->tag <= VVAL_TRUE) return branch_on(f, op, cell->tag != VVAL_TRUE);
         }
-        return vm_second<general>(f, op);
+        return detour<general>(f, op);
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         f->opline = op;
         vm_place place(f, op);
@@ -257,8 +254,8 @@ const vm_entry vm_property_write[] = {
     instruction<VORN_ASSIGN_OBJ, Assign>(),
     instruction<VORN_PRE_INC_OBJ, Change<1, false>>(),
     instruction<VORN_PRE_DEC_OBJ, Change<-1, false>>(),
-    instruction<VORN_POST_INC_OBJ, Change<1, true>>(),
-    instruction<VORN_POST_DEC_OBJ, Change<-1, true>>(),
+    instruction<VORN_POST_INC_OBJ, Change<1, true>, ThenFree>(),
+    instruction<VORN_POST_DEC_OBJ, Change<-1, true>, ThenFree>(),
     instruction<VORN_UNSET_OBJ, Unset>(),
     instruction<VORN_ISSET_ISEMPTY_PROP_OBJ, Isset>(),
     {},

@@ -1,5 +1,5 @@
 // Building strings and printing them.
-#include "dispatch.h"
+#include "text.h"
 
 #include "vorn.h"
 #include "vorn_api.h"
@@ -15,10 +15,10 @@ template <Kind K> VM_INLINE void free_string(vval* operand) {
     if constexpr (is_tmpvar(K)) vorn_string_release(operand->str);
 }
 
-vorn_string* join(const vorn_string* a, const vorn_string* b) {
-    vorn_string* joined = vorn_string_alloc(a->len + b->len);
-    std::memcpy(joined->bytes, a->bytes, a->len);
-    std::memcpy(joined->bytes + a->len, b->bytes, b->len);
+vorn_string* join(const vval* a, const vval* b) {
+    vm_text left(a), right(b);
+    vorn_string* joined = vorn_string_alloc(left.size + right.size);
+    vorn_copy_bytes(vorn_copy_bytes(joined->bytes, left.bytes, left.size), right.bytes, right.size);
     return joined;
 }
 
@@ -34,64 +34,45 @@ template <Kind A, Kind B> VM_INLINE void concat_strings(vval* to, vval* a, vval*
     } else if (is_tmpvar(A) && !left->is_interned() && left->gc.refcount == 1 && left != right) {
         size_t length = left->len; // nobody else sees it: it grows in place
         left = vorn_string_resize(left, length + right->len);
-        std::memcpy(left->bytes + length, right->bytes, right->len);
+        vorn_copy_bytes(left->bytes + length, right->bytes, right->len);
         to->set_new_string(left);
         free_string<B>(b);
     } else {
-        to->set_new_string(join(left, right));
+        to->set_new_string(join(a, b));
         free_string<A>(a);
         free_string<B>(b);
     }
 }
 
-struct Concat {
-    template <Kind A, Kind B>
-    requires(A != Kind::None && B != Kind::None && (A != Kind::Const || B != Kind::Const)) static Next
-        run(Frame* f, Next op) {
-        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(a->is_string() && b->is_string())) {
-            f->opline = op; // for the line of a memory limit
-            concat_strings<A, B>(result(f, op), a, b);
-            return op + 1;
-        }
-        return general<A, B>(f, op);
-    }
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
-        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        vval *left = defined<A>(f, a, op->op1), *right = defined<B>(f, b, op->op2);
-        concat_function(result(f, op), left, right);
-        free_operand<A>(a);
-        free_operand<B>(b);
-        return resume_after(f);
-    }
-};
-
 // An operand as a string with a holder of its own.
-template <Kind K> vorn_string* to_string(Frame* f, vval* operand, uint32_t field) {
-    if (VORN_LIKELY(operand->is_string())) return vorn_string_copy(operand->str);
-    return vval_get_string_func(defined<K>(f, operand, field));
+template <Kind K> vval to_string(Frame* f, vval* operand, uint32_t field) {
+    vval text;
+    text.set_string(vval_get_string(defined<K>(f, operand, field)));
+    return text;
 }
 
-struct FastConcat {
+// The operator lets objects have a say; the two parts of an interpolated string are just converted.
+template <bool Interpolated> struct Concat {
     template <Kind A, Kind B>
-    requires(A != Kind::None && B != Kind::None) static Next run(Frame* f, Next op) {
-        f->opline = op;
+    requires(A != Kind::None && B != Kind::None && (Interpolated || A != Kind::Const || B != Kind::Const)) static Next
+        run(Frame* f, Next op) {
+        f->opline = op; // for the line of a memory limit, too
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        if (VORN_LIKELY(a->is_string() && b->is_string())) {
-            concat_strings<A, B>(result(f, op), a, b);
-            return op + 1;
-        }
-        return general<A, B>(f, op);
+        if (VORN_UNLIKELY(!a->is_string() || !b->is_string())) return general<A, B>(f, op);
+        concat_strings<A, B>(result(f, op), a, b);
+        return op + 1;
     }
     template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        vorn_string *left = to_string<A>(f, a, op->op1), *right = to_string<B>(f, b, op->op2);
-        vval* to = result(f, op);
-        if (left->len && right->len) to->set_new_string(join(left, right));
-        else to->set_string(vorn_string_copy(left->len ? left : right));
-        vorn_string_release(left);
-        vorn_string_release(right);
+        if (vm_text::can_be(a) && vm_text::can_be(b)) {
+            result(f, op)->set_new_string(join(a, b));
+        } else if constexpr (Interpolated) {
+            vval left = to_string<A>(f, a, op->op1), right = to_string<B>(f, b, op->op2);
+            concat_strings<Kind::Tmp, Kind::Tmp>(result(f, op), &left, &right);
+        } else {
+            vval *left = defined<A>(f, a, op->op1), *right = defined<B>(f, b, op->op2);
+            concat_function(result(f, op), left, right);
+        }
         free_operand<A>(a);
         free_operand<B>(b);
         return resume_after(f);
@@ -142,8 +123,7 @@ struct RopeEnd {
         vorn_string* joined = vorn_string_alloc(length);
         char* to = joined->bytes;
         for (uint32_t i = 0; i < count; ++i) {
-            std::memcpy(to, parts[i]->bytes, parts[i]->len);
-            to += parts[i]->len;
+            to = vorn_copy_bytes(to, parts[i]->bytes, parts[i]->len);
             vorn_string_release(parts[i]);
         }
         result(f, op)->set_new_string(joined); // may lie where the parts did
@@ -175,20 +155,18 @@ struct Strlen {
     template <Kind A>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
-        if (VORN_UNLIKELY(!value->is_string())) return general<A>(f, op);
-        int64_t length = static_cast<int64_t>(value->str->len);
-        free_operand<A>(operand);
-        result(f, op)->set_long(length);
+        if (VORN_UNLIKELY(!value->is_string() || (is_tmpvar(A) && !vm_drop_temporary(operand))))
+            return detour<general<A>>(f, op);
+        result(f, op)->set_long(static_cast<int64_t>(value->str->len));
         return op + 1;
     }
     template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval *operand = operand1<A>(f, op), *value = vval_deref(defined<A>(f, operand, op->op1));
         bool strict = f->func->has(VORN_FN_STRICT_TYPES);
         vval copy;
         vval_copy(&copy, value);
-        vorn_string* text;
-        if (!strict && vorn_parse_arg_str_weak(&copy, &text)) {
+        vorn_string* text = copy.str;
+        if (copy.is_string() || (!strict && vorn_parse_arg_str_weak(&copy, &text))) {
             result(f, op)->set_long(static_cast<int64_t>(text->len));
         } else {
             if (!executor_globals.exception)
@@ -203,9 +181,10 @@ struct Strlen {
 };
 
 struct Free {
-    static VM_INLINE Next run(Frame* f, Next op) { return f->slot(op->op1)->is_counted() ? release(f, op) : op + 1; }
+    static VM_INLINE Next run(Frame* f, Next op) {
+        return vm_drop_temporary(f->slot(op->op1)) ? op + 1 : detour<release>(f, op);
+    }
     static VM_SLOW Next release(Frame* f, Next op) {
-        f->opline = op;
         vval_release_nogc(f->slot(op->op1));
         return resume_after(f);
     }
@@ -214,8 +193,8 @@ struct Free {
 } // namespace
 
 const vm_entry vm_rope[] = {
-    instruction<VORN_CONCAT, Concat>(),
-    instruction<VORN_FAST_CONCAT, FastConcat>(),
+    instruction<VORN_CONCAT, Concat<false>>(),
+    instruction<VORN_FAST_CONCAT, Concat<true>>(),
     instruction<VORN_ROPE_INIT, RopeInit>(),
     instruction<VORN_ROPE_ADD, RopeAdd>(),
     instruction<VORN_ROPE_END, RopeEnd>(),

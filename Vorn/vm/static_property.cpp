@@ -57,7 +57,7 @@ template <int Mode> struct Fetch {
                 return op + 1;
             }
         }
-        return vm_second<general>(f, op);
+        return detour<general>(f, op);
     }
     static VM_INLINE void deliver(Frame* f, Next op, vval* cell) {
         bool reads = Mode == FETCH_R || Mode == FETCH_IS;
@@ -65,7 +65,7 @@ template <int Mode> struct Fetch {
         if (reads) vval_copy_deref(result(f, op), cell);
         else result(f, op)->set_indirect(cell);
     }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         vval* cell = find(f, op, op->extended_value, Mode == FETCH_IS);
         if (has_exception()) {
@@ -82,8 +82,8 @@ struct Isset {
     static constexpr uint32_t EMPTY_TEST = 1; // in the extended value, beside the cache's offset
 
     template <Kind A, Kind B>
-    requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
-    static VM_SECOND Next general(Frame* f, Next op) {
+    requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
+    static VM_SLOW Next general(Frame* f, Next op) {
         f->opline = op;
         vval* cell = find(f, op, op->extended_value & ~EMPTY_TEST, true);
         bool empty = op->extended_value & EMPTY_TEST;
@@ -98,7 +98,7 @@ struct Isset {
 
 struct Unset { // always refused
     template <Kind A, Kind B>
-    requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return vm_second<general>(f, op); }
+    requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
     static VM_COLD Next general(Frame* f, Next op) {
         f->opline = op;
         vorn_class_entry* ce = fetch_class(f, op);

@@ -210,24 +210,26 @@ namespace {
 
 VM_INLINE bool has_types(Frame* f) { return f->func->has(VORN_FN_HAS_TYPE_HINTS); }
 
+// What nearly every declared type gets: a value of just that type, or an object of just the class that the cache knows.
+VM_INLINE bool surely_fits(vorn_type type, const vval* value, Frame* f, uint32_t cache_offset) {
+    if (!type.is_set() || (value->is_null() && type.allows_null())) return true;
+    if (type.is_class()) return value->is_object() && value->obj->ce == *cache_at(f, cache_offset);
+    return value->tag == type.code() || (type.code() == VVAL_BOOL && value->is_bool());
+}
+VM_INLINE bool parameter_surely_fits(Frame* f, Next op, uint32_t cache_offset) {
+    return !has_types(f) || surely_fits(f->func->common.arg_info[op->op1 - 1].type, result(f, op), f, cache_offset);
+}
+
 struct Recv {
     static VM_INLINE Next run(Frame* f, Next op) {
-        if (VORN_UNLIKELY(f->num_args() < op->op1)) return missing(f, op);
-        if (VORN_UNLIKELY(has_types(f))) {
-            // What nearly every typed parameter gets: a value of just that type.
-            vorn_type type = f->func->common.arg_info[op->op1 - 1].type;
-            if (VORN_LIKELY(type.is_code() && result(f, op)->tag == type.code())) return op + 1;
-            return check(f, op);
-        }
-        return op + 1;
+        if (VORN_UNLIKELY(f->num_args() < op->op1)) return detour<missing>(f, op);
+        return VORN_LIKELY(parameter_surely_fits(f, op, op->op2)) ? op + 1 : detour<check>(f, op);
     }
-    static VM_COLD Next missing(Frame* f, Next op) {
-        f->opline = op;
+    static VM_COLD Next missing(Frame* f, Next) {
         vorn_missing_arg_error(f);
         return resume_at(f);
     }
     static VM_SLOW Next check(Frame* f, Next op) {
-        f->opline = op;
         if (!verify_arg(f->func, op->op1, result(f, op), nullptr, cache_at(f, op->op2)) || has_exception())
             return vm_rethrow(f);
         return op + 1;
@@ -238,14 +240,13 @@ struct RecvInit {
     static VM_INLINE Next run(Frame* f, Next op) {
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         if (f->num_args() < op->op1) {
-            if (VORN_UNLIKELY(value->tag == VVAL_CONSTANT_AST)) return evaluate(f, op);
+            if (VORN_UNLIKELY(value->tag == VVAL_CONSTANT_AST)) return detour<evaluate>(f, op);
             vval_copy(param, value);
         }
-        return VORN_UNLIKELY(has_types(f)) ? check(f, op) : op + 1;
+        return VORN_LIKELY(parameter_surely_fits(f, op, op->extended_value)) ? op + 1 : detour<check>(f, op);
     }
     // Plain values of constant expressions are kept in the run-time cache.
     static VM_SLOW Next evaluate(Frame* f, Next op) {
-        f->opline = op;
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         auto* cached = reinterpret_cast<vval*>(cache_at(f, value->aux));
         if (!cached->is_undef()) {
@@ -259,10 +260,9 @@ struct RecvInit {
             }
             if (!param->is_counted()) vval_move(cached, param);
         }
-        return has_types(f) ? check(f, op) : op + 1;
+        return has_types(f) ? detour<check>(f, op) : op + 1;
     }
     static VM_SLOW Next check(Frame* f, Next op) {
-        f->opline = op;
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         if (!verify_arg(f->func, op->op1, param, value, cache_at(f, op->extended_value)) || has_exception())
             return vm_rethrow(f);
@@ -307,13 +307,12 @@ struct VerifyReturnType {
                 vval_copy(result(f, op), value);
                 value = result(f, op);
             }
-            vorn_type type = f->func->common.arg_info[-1].type;
-            if (VORN_LIKELY(type.is_code() && value->tag == type.code())) return op + 1;
-            return check<A>(f, op, value);
+            if (VORN_LIKELY(surely_fits(f->func->common.arg_info[-1].type, value, f, op->op2))) return op + 1;
+            return detour<check<A>>(f, op);
         }
     }
-    template <Kind A> static VM_SLOW Next check(Frame* f, Next op, vval* operand) {
-        f->opline = op;
+    template <Kind A> static VM_SLOW Next check(Frame* f, Next op) {
+        vval* operand = f->slot(A == Kind::Const ? op->result : op->op1);
         vorn_type type = f->func->common.arg_info[-1].type;
         operand = defined<A>(f, vval_follow(operand), op->op1);
         vval* value = vval_deref(operand);

@@ -120,10 +120,9 @@ struct IssetCv {
         vval* variable = f->slot(op->op1);
         if constexpr (!Empty) return branch_on(f, op, is_set(variable));
         else if (variable->tag <= VVAL_TRUE) return branch_on(f, op, variable->tag != VVAL_TRUE);
-        else return general(f, op);
+        else return detour<general>(f, op);
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         bool truth = !vorn_is_true(f->slot(op->op1));
         if (has_exception()) {
             result(f, op)->set_undef();
@@ -136,12 +135,11 @@ struct IssetCv {
 struct UnsetCv {
     static VM_INLINE Next run(Frame* f, Next op) {
         vval* variable = f->slot(op->op1);
-        if (VORN_UNLIKELY(variable->is_counted())) return release(f, op);
+        if (VORN_UNLIKELY(variable->is_counted())) return detour<release>(f, op);
         variable->set_undef();
         return op + 1;
     }
     static VM_SLOW Next release(Frame* f, Next op) {
-        f->opline = op;
         vval *variable = f->slot(op->op1), old = *variable;
         variable->set_undef();
         vval_release(&old);
@@ -151,10 +149,9 @@ struct UnsetCv {
 
 struct CheckVar {
     static VM_INLINE Next run(Frame* f, Next op) {
-        return VORN_UNLIKELY(f->slot(op->op1)->is_undef()) ? report(f, op) : op + 1;
+        return VORN_UNLIKELY(f->slot(op->op1)->is_undef()) ? detour<report>(f, op) : op + 1;
     }
     static VM_COLD Next report(Frame* f, Next op) {
-        f->opline = op;
         report_undefined_variable(f, op->op1);
         return resume_after(f);
     }

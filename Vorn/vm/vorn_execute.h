@@ -116,6 +116,7 @@ void vorn_vm_teardown();
 int vorn_vm_kind();
 void vorn_vm_set_opcode_handler(vorn_op* op);
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info);
+void vorn_vm_set_handlers(vorn_op_array* code); // of finished code, where one handler may serve several instructions
 int vorn_vm_call_opcode_handler(vorn_execute_data* frame);
 int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
 vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);

@@ -221,6 +221,12 @@ enum vorn_opcode : uint8_t {
 
 inline constexpr int VORN_OPCODE_COUNT = 199;
 
+// These do nothing with their operand but ask whether it is true. Their extended value is the virtual machine's.
+constexpr bool vorn_tests_truth(uint8_t opcode) {
+    return opcode == VORN_JMPZ || opcode == VORN_JMPNZ || opcode == VORN_JMPZ_EX || opcode == VORN_JMPNZ_EX ||
+           opcode == VORN_BOOL || opcode == VORN_BOOL_NOT;
+}
+
 // How a variable, element or property is fetched.
 enum vorn_fetch_mode : int {
     FETCH_R = 0,

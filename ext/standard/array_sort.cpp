@@ -145,10 +145,6 @@ int ask_callback(vval a, vval b) {
 vval held(const vval* value) {
     vval copy;
     vval_copy_deref(&copy, vval_follow(const_cast<vval*>(value)));
-    if (copy.is_array()) { // the callback is going to look into it: the memory is fetched while the call begins
-        __builtin_prefetch(copy.arr->data);
-        __builtin_prefetch(copy.arr->data + 1);
-    }
     return copy;
 }
 

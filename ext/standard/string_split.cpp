@@ -18,10 +18,7 @@ namespace {
 
 VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
 
-void append(vorn_array* list, vorn_string* piece) {
-    vval value = made(&vval::set_string, piece);
-    vorn_hash_next_index_insert_new(list, &value);
-}
+void append(vorn_array* list, vorn_string* piece) { vorn_hash_append(list, made(&vval::set_string, piece)); }
 
 // ---- explode ----
 
@@ -59,9 +56,9 @@ bool join(const vorn_string* glue, const vorn_array* pieces, vval* result) {
     char *to = joined->bytes, *end = to + joined->len;
     for (const vorn_hash_bucket& piece : vorn_each(pieces)) {
         const vval* value = vval_deref(&piece.val);
-        if (value->is_string()) to = std::copy_n(value->str->bytes, value->str->len, to);
+        if (value->is_string()) to = vorn_copy_bytes(to, value->str->bytes, value->str->len);
         else to = std::to_chars(to, end, value->num).ptr;
-        if (to != end) to = std::copy_n(glue->bytes, glue->len, to);
+        if (to != end) to = vorn_copy_bytes(to, glue->bytes, glue->len);
     }
     result->set_new_string(joined);
     return true;

@@ -13,6 +13,10 @@ for way in "${ways[@]}"; do
     curl -s "$site/state.kiv?change=$way" -o changed
     expect 0 "" diff fresh <(curl -si "$site/state.kiv" | grep -v ^Date)
 done
+echo '<?kiv function f($x) { return array_map("f", [$x]); } f(1);' >www/endless.kiv
+for time in 1 2 3 4; do # each finds the machine's stack as the first did
+    expect 0 500 curl -s -o /dev/null -w '%{http_code}' "$site/endless.kiv"
+done
 expect 0 "$process" curl -s "$site/process.kiv"
 ((failures == 0)) || tail -n 20 kiv.log nginx.log
 finish

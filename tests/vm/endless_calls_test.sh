@@ -12,4 +12,5 @@ endless 'class A { function __clone() { clone $this; } } clone new A;'
 endless 'class A implements IteratorAggregate { function getIterator() { foreach ($this as $x); } } foreach (new A as $x);'
 endless 'function f($x) { return array_map("f", [$x]); } f(1);'
 endless 'function f() { set_error_handler("f"); echo $none; } set_error_handler("f"); echo $none;'
+endless 'ob_start(function ($text) { return $text; }, 1); function f($x) { return array_map("f", [$x]); } f(1);'
 finish

@@ -1,0 +1,25 @@
+// Strings and integers as pieces of a longer text: nothing is allocated for them, and no script code runs.
+#pragma once
+
+#include <charconv>
+
+#include "dispatch.h"
+
+struct vm_text {
+    const char* bytes;
+    size_t size;
+    char digits[24];
+
+    static bool can_be(const vval* value) { return value->is_string() || value->is_long(); }
+
+    VM_INLINE explicit vm_text(const vval* value) {
+        if (VORN_LIKELY(value->is_string())) {
+            bytes = value->str->bytes;
+            size = value->str->len;
+        } else {
+            bytes = digits;
+            size = std::to_chars(digits, std::end(digits), value->num).ptr - digits;
+        }
+    }
+    vm_text(const vm_text&) = delete;
+};
