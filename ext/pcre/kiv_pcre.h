@@ -34,6 +34,7 @@ enum : uint32_t {
     PREG_JIT = 8,         // there is machine code
     PREG_UTF = 16,        // it reads subjects as UTF-8, by its modifiers or by itself
     PREG_BY_ATTEMPT = 32, // what it finds may depend on where the search began
+    PREG_EMPTY = 64,      // the pattern of those who split into characters
 };
 
 struct pcre_cache_entry {

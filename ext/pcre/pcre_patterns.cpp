@@ -178,6 +178,7 @@ pcre_cache_entry* make_entry(pcre2_code* re, const pattern_text& text) {
     if (options & PCRE2_ANCHORED || text.pattern.find("\\G") != text.pattern.npos ||
         text.pattern.find("(*") != text.pattern.npos)
         entry->preg_options |= PREG_BY_ATTEMPT;
+    if (text.pattern.empty()) entry->preg_options |= PREG_EMPTY;
     size_t code_size = 0;
     pcre2_pattern_info(re, PCRE2_INFO_JITSIZE, &code_size);
     if (code_size) entry->preg_options |= PREG_JIT;

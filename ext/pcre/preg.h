@@ -34,7 +34,7 @@ struct pcre_matches {
 
 private:
     pcre2_match_data* data;
-    const size_t* offsets;
+    size_t* offsets;
     size_t at;          // where the next attempt begins
     uint32_t options;   // of the next attempt
     size_t matched = 0; // where the last match ended

@@ -32,6 +32,11 @@ void pcre_matches::close() {
 }
 
 VORN_INLINE int pcre_matches::attempt() const {
+    if (entry->preg_options & PREG_EMPTY && options == NOT_EMPTY_HERE) { // no need to ask where it matches next
+        if (at == subject.size()) return PCRE2_ERROR_NOMATCH;
+        offsets[0] = offsets[1] = next_character(subject, at, entry->preg_options & PREG_UTF);
+        return 1;
+    }
     auto* text = reinterpret_cast<PCRE2_SPTR>(subject.data());
     bool fast = entry->preg_options & PREG_JIT && pcre_globals.jit;
     // The machine code neither checks the subject nor takes an anchor.
@@ -95,7 +100,7 @@ void append(vorn_array* to, vorn_string* name, vval* value) {
         vval_hold(value);
         vorn_hash_update(to, name, value);
     }
-    vorn_hash_next_index_insert_new(to, value);
+    vorn_hash_append(to, *value);
 }
 
 } // namespace
@@ -134,7 +139,7 @@ struct group_lists {
             vval value;
             if (i < match.count) set_group(&value, match, i, flags);
             else set_unmatched(&value, flags);
-            vorn_hash_next_index_insert_new(lists[i].arr, &value);
+            vorn_hash_append(lists[i].arr, value);
         }
         if (const char* mark = match.mark()) {
             if (marks.is_undef()) array_init(&marks);

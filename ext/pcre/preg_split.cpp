@@ -19,7 +19,7 @@ struct pieces {
                                                         : vorn_string_init_fast(subject->bytes + start, end - start);
         vval piece = made(&vval::set_string, text);
         if (flags & PREG_SPLIT_OFFSET_CAPTURE) piece = pcre_text_at(piece, offset);
-        vorn_hash_next_index_insert_new(list, &piece);
+        vorn_hash_append(list, piece);
         return true;
     }
     bool add(size_t start, size_t end) { return add(start, end, static_cast<int64_t>(start)); }
