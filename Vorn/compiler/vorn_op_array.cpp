@@ -32,11 +32,11 @@ void vorn_set_function_arg_flags(vorn_function* function) {
     vorn_function_head& head = function->common;
     std::memset(head.arg_flags, 0, sizeof head.arg_flags);
     if (!head.arg_info) return;
-    uint32_t word = 0, last = std::min(head.arg_count, 12u);
+    uint32_t word = 0, last = std::min(head.arg_count, VORN_QUICK_ARGS);
     auto set = [&](uint32_t n, const vorn_arg_info& info) { word |= (info.by_reference & 3u) << ((n + 3) * 2); };
     for (uint32_t n = 1; n <= last; ++n) set(n, head.arg_info[n - 1]);
     if (function->has(VORN_FN_VARIADIC))
-        for (uint32_t n = last + 1; n <= 12; ++n) set(n, head.arg_info[head.arg_count]);
+        for (uint32_t n = last + 1; n <= VORN_QUICK_ARGS; ++n) set(n, head.arg_info[head.arg_count]);
     word |= head.type;
     std::memcpy(&head, &word, sizeof word);
 }

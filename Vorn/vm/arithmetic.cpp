@@ -1,4 +1,4 @@
-// Arithmetic, bitwise and boolean operators.
+// Arithmetic and bitwise operators, and `xor`.
 #include "follow.h"
 
 #include <functional>

@@ -57,7 +57,6 @@ struct Init {
     template <Kind A, Kind B>
     requires(A != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vorn_array* array = vorn_new_array(op->extended_value >> SIZE_SHIFT);
         result(f, op)->set_new_array(array);
         const vval *key = operand_at(f, op, op->op2_type, op->op2), *name = nullptr;
@@ -84,7 +83,6 @@ struct Add {
         return detour<general>(f, op);
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         add(f, op, result(f, op)->arr);
         return resume_after(f);
     }
@@ -141,17 +139,14 @@ struct Count {
     template <Kind A>
     requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
-        bool is_last = is_tmpvar(A) && operand->is_counted() && operand->counted->refcount == 1;
-        if (VORN_UNLIKELY(is_last || !value->is_array())) return detour<general>(f, op);
         // Only tables with indirect elements have more buckets than elements that count.
-        if (VORN_UNLIKELY(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND || value->arr == &executor_globals.symbol_table))
-            return detour<general>(f, op);
+        bool plain = value->is_array() && !(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND) &&
+                     value->arr != &executor_globals.symbol_table;
+        if (VORN_UNLIKELY(!plain || (is_tmpvar(A) && !vm_drop_temporary(operand)))) return detour<general>(f, op);
         result(f, op)->set_long(value->arr->count);
-        if (is_tmpvar(A) && operand->is_counted()) --operand->counted->refcount;
         return op + 1;
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* operand = operand_at(f, op, op->op1_type, op->op1);
         vval held; // the object's method may change the variable
         vval_copy_deref(&held, defined_at(f, op->op1_type, operand, op->op1));

@@ -40,7 +40,6 @@ struct Assign {
         return detour<general<A, B, Used>>(f, op);
     }
     template <Kind A, Kind B, int Used> static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval *value = operand2<B>(f, op), *to = Used ? result(f, op) : nullptr, fresh;
         if constexpr (B == Kind::Cv) {
             if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op, to);

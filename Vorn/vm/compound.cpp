@@ -154,7 +154,6 @@ void nothing(vval* to) {
 // ---- variables ----
 
 VM_SLOW Next change_variable(Frame* f, Next op) {
-    f->opline = op;
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *value = place.second();
     if (place.operand->is_undef() && op->op1_type == OPERAND_CV) {
@@ -300,7 +299,6 @@ void change_by_handlers(vm_place& place, vm_member& property, vval* value, vval*
 
 VM_SLOW Next change_property(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-    f->opline = op;
     vm_place place(f, op);
     vm_member property;
     vval* to = vm_wanted_result(f, op);

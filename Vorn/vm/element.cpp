@@ -259,7 +259,6 @@ struct Isset {
         return branch_on(f, op, truth);
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         bool empty = op->extended_value & EMPTY_TEST;
         bool has = has_element(f, op, operand_at(f, op, op->op1_type, op->op1), empty);
         free_operand_at(f, op->op2_type, op->op2);

@@ -302,7 +302,6 @@ bool put_byte(Frame* f, Next op) {
 
 VM_SLOW Next assign_any(Frame* f, Next op) {
     if (put_byte(f, op)) return op + 2;
-    f->opline = op;
     vm_place place(f, op);
     vval* container = vval_deref(place.cell());
     if (container->is_array() || container->tag <= VVAL_FALSE) assign_to_array(place);
@@ -316,15 +315,6 @@ VM_SLOW Next assign_any(Frame* f, Next op) {
     return f->opline + 2;
 }
 
-// For an integer or string that the array doesn't have; as null.
-vval* add_element(vorn_array* array, const vval* index) {
-    vval* null = &executor_globals.null_value;
-    auto number = static_cast<uint64_t>(index->num);
-    if (index->is_string() && !vorn_handle_numeric_str(index->str->bytes, index->str->len, &number))
-        return vorn_hash_add_new(array, index->str, null);
-    return vorn_hash_index_add_new(array, number, null);
-}
-
 // The element is new, its old value has to be released, the key is another string than the one that it was stored with,
 // or something else is unusual.
 VM_SLOW Next assign_to(Frame* f, Next op) {
@@ -333,7 +323,8 @@ VM_SLOW Next assign_to(Frame* f, Next op) {
     if (!array || appends(op) || value->is_undef() || vval_deref(value)->arr == array) return assign_any(f, op);
     if (!index->is_long() && !index->is_string()) return assign_any(f, op);
     vval* cell = index->is_long() ? vm_peek_index(array, index->num) : vm_find_by_text(array, index->str);
-    if (!cell) cell = add_element(array, index);
+    if (!cell && index->is_long()) cell = vm_add_element(array, {nullptr, index->num});
+    if (!cell) cell = vorn_symtable_update(array, index->str, &executor_globals.null_value);
     return cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
 }
 

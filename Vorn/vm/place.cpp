@@ -9,7 +9,6 @@ vorn_array* vm_separate(vval* array) {
 }
 
 VM_SLOW Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
-    f->opline = op;
     vval old = *cell;
     vm_take_at(cell, op[1].op1_type, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);

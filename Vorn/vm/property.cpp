@@ -95,7 +95,6 @@ void read_property(vval* to, vm_member& property, int mode) {
 
 template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-    f->opline = op;
     vm_place place(f, op);
     vm_member property;
     vval* to = result(f, op);

@@ -68,7 +68,6 @@ constexpr bool writable(Kind k) { return k == Kind::Cv || k == Kind::None || is_
 
 VM_SLOW Next assign(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-    f->opline = op;
     vm_place place(f, op);
     vm_member property;
     vval value, *to = vm_wanted_result(f, op);
@@ -161,7 +160,6 @@ template <int Direction, bool Post> struct Change {
     }
     static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-        f->opline = op;
         vm_place place(f, op);
         vm_member property;
         vval* to = Post ? result(f, op) : vm_wanted_result(f, op);
@@ -186,7 +184,6 @@ struct Unset {
     requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
     static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-        f->opline = op;
         vm_place place(f, op);
         vm_member property;
         place.report_undefined();
@@ -224,7 +221,6 @@ struct Isset {
     }
     static VM_SLOW Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
-        f->opline = op;
         vm_place place(f, op);
         vm_member property;
         bool empty = op->extended_value & EMPTY_TEST, has = false;

@@ -66,7 +66,6 @@ template <int Mode> struct Fetch {
         else result(f, op)->set_indirect(cell);
     }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* cell = find(f, op, op->extended_value, Mode == FETCH_IS);
         if (has_exception()) {
             result(f, op)->set_undef();
@@ -84,7 +83,6 @@ struct Isset {
     template <Kind A, Kind B>
     requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
     static VM_SLOW Next general(Frame* f, Next op) {
-        f->opline = op;
         vval* cell = find(f, op, op->extended_value & ~EMPTY_TEST, true);
         bool empty = op->extended_value & EMPTY_TEST;
         bool has = cell && (empty ? vorn_is_true(cell) : vval_deref(cell)->tag > VVAL_NULL);
