@@ -5,9 +5,9 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
 
 using std::string_view;
 

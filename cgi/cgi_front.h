@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "zovu.h"
+#include "main/zovu.h"
 
 struct cgi_front_state {
     char* redirect_status_env; // one more variable that tells of the server's redirect

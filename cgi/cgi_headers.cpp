@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "Vorn/runtime/vorn_api.h"
 #include "cgi_front.h"
-#include "kiv_output.h"
-#include "vorn_api.h"
+#include "main/kiv_output.h"
 
 using std::string_view;
 

@@ -5,9 +5,9 @@
 
 #include <cstdlib>
 
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "cgi_front.h"
-#include "vorn.h"
-#include "vorn_virtual_cwd.h"
 
 using std::string_view;
 

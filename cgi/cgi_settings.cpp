@@ -1,10 +1,10 @@
 // Settings that depend on the request: those of its host, of its folder, and of the files that users put there.
 #include <cstdlib>
 
+#include "Vorn/base/vorn_hash.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "cgi_front.h"
-#include "vorn_compile.h"
-#include "vorn_hash.h"
-#include "vorn_virtual_cwd.h"
 
 using std::string_view;
 

@@ -5,14 +5,14 @@
 #include <cstdlib>
 #include <string>
 
-#include "kiv_getopt.h"
-#include "kiv_output.h"
-#include "standard/info.h"
-#include "standard/url.h"
-#include "vorn_compile.h"
-#include "vorn_extensions.h"
-#include "vorn_sort.h"
-#include "zovu.h"
+#include "Vorn/base/vorn_sort.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_extensions.h"
+#include "ext/standard/formats/url.h"
+#include "ext/standard/script/info.h"
+#include "main/kiv_getopt.h"
+#include "main/kiv_output.h"
+#include "main/zovu.h"
 
 using std::string_view;
 

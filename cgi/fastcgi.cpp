@@ -14,8 +14,8 @@
 #include <utility>
 #include <vector>
 
+#include "Vorn/base/vorn_alloc.h"
 #include "fastcgi_listener.h"
-#include "vorn_alloc.h"
 
 using std::string_view;
 

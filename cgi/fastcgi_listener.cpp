@@ -17,7 +17,7 @@
 #include <string>
 #include <vector>
 
-#include "kiv_network.h"
+#include "main/kiv_network.h"
 
 using std::string_view;
 

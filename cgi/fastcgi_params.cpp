@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
 
 using std::string_view;
 

@@ -11,10 +11,10 @@
 #include <cstdlib>
 #include <vector>
 
+#include "Vorn/runtime/vorn_signal.h"
 #include "cgi_front.h"
 #include "fastcgi.h"
 #include "fastcgi_listener.h"
-#include "vorn_signal.h"
 
 using std::string_view;
 

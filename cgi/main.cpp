@@ -4,20 +4,20 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/compiler/vorn_language_scanner.h"
+#include "Vorn/runtime/vorn_highlight.h"
+#include "Vorn/runtime/vorn_signal.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "cgi_front.h"
 #include "command_line.h"
+#include "ext/standard/script/config.h"
+#include "ext/standard/script/dl.h"
 #include "fastcgi.h"
 #include "fastcgi_listener.h"
 #include "fastcgi_server.h"
-#include "kiv_output.h"
-#include "kiv_streams.h"
-#include "standard/config.h"
-#include "standard/dl.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
-#include "vorn_highlight.h"
-#include "vorn_language_scanner.h"
-#include "vorn_signal.h"
+#include "main/kiv_output.h"
+#include "main/streams/kiv_streams.h"
 
 namespace {
 

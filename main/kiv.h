@@ -3,10 +3,10 @@
 
 #include <sys/types.h>
 
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_ini.h"
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_ini.h"
 
 inline constexpr const char KIV_VERSION[] = "7.3.27";
 inline constexpr int KIV_MAXPATHLEN = 4096;

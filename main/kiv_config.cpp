@@ -9,12 +9,12 @@
 #include <string>
 #include <vector>
 
+#include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/formats/html.h"
+#include "ext/standard/script/dl.h"
+#include "ext/standard/script/info.h"
 #include "kiv_output.h"
-#include "standard/dl.h"
-#include "standard/html.h"
-#include "standard/info.h"
-#include "vorn_extensions.h"
-#include "vorn_globals.h"
 #include "zovu.h"
 
 using std::string_view;

@@ -3,13 +3,11 @@
 
 #include <cstdlib>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "kiv_output.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
-#include "vorn_virtual_cwd.h"
 #include "zovu.h"
-
-extern "C" __attribute__((weak)) VORN_INI_HANDLER(OnChangeBrowscap);
 
 namespace {
 
@@ -205,7 +203,7 @@ void kiv_register_core_directives() {
         ini_entry("smtp_port", "25", INI_ALL),
         ini_bool("mail.add_x_header", "0", PERDIR, c, &core::mail_x_header),
         ini_field("mail.log", nullptr, PERDIR, OnUpdateMailLogPath, c, &core::mail_log),
-        ini_entry("browscap", nullptr, SYSTEM, OnChangeBrowscap),
+        ini_entry("browscap", nullptr, SYSTEM),
         ini_entry("memory_limit", "128M", INI_ALL, OnUpdateMemoryLimitValue),
         ini_entry("precision", "14", INI_ALL, OnUpdatePrecisionValue),
         ini_entry("sendmail_from", nullptr, INI_ALL),

@@ -8,15 +8,15 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "date/kiv_date.h"
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_opcodes.h"
+#include "ext/date/kiv_date.h"
+#include "ext/standard/formats/html.h"
+#include "ext/standard/system/kiv_syslog.h"
 #include "kiv_output.h"
-#include "standard/html.h"
-#include "standard/kiv_syslog.h"
-#include "vorn_compile.h"
-#include "vorn_exceptions.h"
-#include "vorn_format.h"
-#include "vorn_globals.h"
-#include "vorn_opcodes.h"
 #include "zovu.h"
 
 extern "C" {

@@ -3,8 +3,8 @@
 
 #include <charconv>
 
+#include "Vorn/base/vorn_format.h"
 #include "kiv_output.h"
-#include "vorn_format.h"
 #include "zovu.h"
 
 namespace {

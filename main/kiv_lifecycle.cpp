@@ -6,18 +6,17 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "cgi/modules.h"
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/script/info.h"
 #include "kiv_output.h"
-#include "kiv_streams.h"
 #include "kiv_upload.h"
-#include "standard/info.h"
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_extensions.h"
-#include "vorn_format.h"
-#include "vorn_gc.h"
-#include "vorn_globals.h"
-#include "vorn_virtual_cwd.h"
+#include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
 using std::string_view;
@@ -322,13 +321,6 @@ int kiv_register_extensions(vorn_module_entry** modules, int count) {
     for (int i = 0; i < count; ++i)
         if (modules[i] && !vorn_register_internal_module(modules[i])) return FAILURE;
     return SUCCESS;
-}
-
-int kiv_register_internal_extensions() {
-#define KIV_ADDRESS(name) &name##_module,
-    static vorn_module_entry* modules[] = {KIV_BUILTIN_MODULES(KIV_ADDRESS)};
-#undef KIV_ADDRESS
-    return kiv_register_extensions(modules, std::size(modules));
 }
 
 int kiv_get_module_initialized() { return kiv_module_initialized; }

@@ -13,9 +13,9 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "kiv_streams.h"
-#include "standard/basic_globals.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "ext/standard/basic_globals.h"
+#include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
 using std::string_view;

@@ -6,7 +6,7 @@
 #include <sys/socket.h>
 #include <sys/time.h>
 
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 
 enum kiv_socket_option : int64_t {
     STREAM_SOCKOP_NONE = 1,

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "ext/standard/head.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_globals.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/web/headers.h"
 #include "zovu.h"
 
 extern "C" {

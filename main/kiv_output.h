@@ -1,8 +1,8 @@
 // The output layer: a stack of buffers between the script and the server.
 #pragma once
 
-#include "vorn_execute.h"
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/vm/vorn_execute.h"
 
 enum kiv_output_handler_flag : int {
     KIV_OUTPUT_HANDLER_INTERNAL = 0x0,

@@ -5,10 +5,10 @@
 #include <cctype>
 #include <cerrno>
 
-#include "kiv_streams.h"
-#include "vorn_globals.h"
-#include "vorn_platform.h"
-#include "vorn_virtual_cwd.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
 namespace {

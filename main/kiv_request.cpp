@@ -5,16 +5,16 @@
 
 #include <cstdlib>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_signal.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/formats/codecs.h"
+#include "ext/standard/script/callbacks.h"
 #include "kiv_output.h"
-#include "kiv_streams.h"
 #include "kiv_upload.h"
-#include "standard/callbacks.h"
-#include "standard/codecs.h"
-#include "vorn_compile.h"
-#include "vorn_exceptions.h"
-#include "vorn_globals.h"
-#include "vorn_signal.h"
-#include "vorn_virtual_cwd.h"
+#include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
 using std::string_view;

@@ -4,9 +4,9 @@
 
 #include <cstdlib>
 
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "zovu.h"
 
 using std::string_view;

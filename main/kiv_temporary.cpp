@@ -3,8 +3,8 @@
 
 #include <cstdlib>
 
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "kiv.h"
-#include "vorn_virtual_cwd.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "vorn_api.h"
-#include "vorn_constants.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_constants.h"
 
 using std::string_view;
 

@@ -2,7 +2,7 @@
 // the request ends unless the script moves them away.
 #pragma once
 
-#include "vorn_multibyte.h"
+#include "Vorn/runtime/vorn_multibyte.h"
 #include "zovu.h"
 
 // Values of UPLOAD_ERR_...

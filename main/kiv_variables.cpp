@@ -1,8 +1,8 @@
 // Request variables: query strings, cookies and forms become arrays.
-#include "kiv_streams.h"
-#include "standard/url.h"
-#include "vorn_api.h"
-#include "vorn_globals.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/formats/url.h"
+#include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
 using std::string_view;

@@ -7,9 +7,9 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "kiv_streams.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "kiv_upload.h"
-#include "vorn_globals.h"
+#include "main/streams/kiv_streams.h"
 
 using std::string_view;
 

@@ -4,10 +4,10 @@
 #include <climits>
 #include <cmath>
 
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_convert.h"
 #include "vorn_errors.h"
-#include "vorn_globals.h"
-#include "vorn_list.h"
 
 static int sign(int64_t n) { return (n > 0) - (n < 0); }
 static int compare_longs(int64_t a, int64_t b) { return (a > b) - (a < b); }

@@ -5,12 +5,12 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "vorn_api.h"
-#include "vorn_closures.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_errors.h"
 #include "vorn_format.h"
-#include "vorn_globals.h"
-#include "vorn_list.h"
 #include "vorn_strtod.h"
 
 // ---- numbers in text ----

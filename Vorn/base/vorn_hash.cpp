@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "Vorn/objects/vorn_gc.h"
 #include "vorn_errors.h"
-#include "vorn_gc.h"
 
 // Both slots are read through a data pointer just behind them.
 alignas(8) const uint32_t vorn_hash_uninitialized_bucket[2] = {VORN_INVALID_INDEX, VORN_INVALID_INDEX};

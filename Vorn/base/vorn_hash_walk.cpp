@@ -1,7 +1,7 @@
 // Positions, registered iterators, walks and copies of the ordered table.
 #include <algorithm>
 
-#include "vorn_globals.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_hash.h"
 
 // ---- positions ----

@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_opcodes.h"
 #include "vorn_convert.h"
 #include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_globals.h"
-#include "vorn_opcodes.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "vorn_globals.h" // its record keeps the control word
+#include "Vorn/vm/vorn_globals.h" // its record keeps the control word
 
 // ---- floating-point mode ----
 

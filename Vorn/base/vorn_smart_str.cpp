@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "vorn.h" // the host's formatting
+#include "Vorn/runtime/vorn.h" // the host's formatting
 
 // Blocks: 256 bytes at first, whole pages from then on.
 static constexpr size_t first_block = 256;

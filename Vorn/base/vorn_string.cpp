@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "vorn_compile.h" // its record holds the request's table
+#include "Vorn/compiler/vorn_compile.h" // its record holds the request's table
 #include "vorn_hash.h"
 
 vorn_string* vorn_empty_string;

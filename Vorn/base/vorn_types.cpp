@@ -3,13 +3,13 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Vorn/compiler/vorn_ast.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/objects/vorn_objects.h"
+#include "Vorn/runtime/vorn_list.h"
 #include "vorn_alloc.h"
-#include "vorn_ast.h"
 #include "vorn_errors.h"
-#include "vorn_gc.h"
 #include "vorn_hash.h"
-#include "vorn_list.h"
-#include "vorn_objects.h"
 #include "vorn_platform.h"
 #include "vorn_string.h"
 

@@ -4,7 +4,7 @@
 // expression that outlives its compile is copied into one block (vorn_ast_ref).
 #pragma once
 
-#include "vorn_string.h"
+#include "Vorn/base/vorn_string.h"
 
 // 0-63 no children, 64-70 records of their own, 128-255 lists, from 256 on: number of children << 8.
 enum vorn_ast_kind : uint16_t {

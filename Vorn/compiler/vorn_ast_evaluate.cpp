@@ -1,10 +1,10 @@
 // Constant expressions whose parts were not all known to the compiler, evaluated when their value is first needed.
-#include "vorn_api.h"
-#include "vorn_constants.h"
-#include "vorn_exceptions.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_list.h"
 #include "vorn_gen.h"
-#include "vorn_list.h"
-#include "vorn_platform.h"
 
 static int take_constant(vval* result, vorn_ast* ast, vorn_class_entry* scope) {
     vorn_string* name = vorn_ast_get_str(ast);

@@ -2,13 +2,13 @@
 // parentheses than the priorities of operators ask for.
 #include <algorithm>
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_gen.h"
-#include "vorn_globals.h"
 #include "vorn_language_scanner.h"
-#include "vorn_platform.h"
 #include "vorn_scan_strings.h"
-#include "vorn_smart_str.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Binding declarations: what the compiler stored under a key of its own becomes visible under its name.
-#include "vorn_api.h"
+#include "Vorn/objects/vorn_inheritance.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen.h"
-#include "vorn_inheritance.h"
 
 vorn_string* vorn_build_runtime_definition_key(vorn_string* lower_name, const unsigned char* lex_pos) {
     // Other code may have lain at the same place before, and functions of it may still declare theirs.

@@ -1,9 +1,9 @@
 // Class records: their first contents, their end, and the keys of private and protected properties.
 #include <cstdlib>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/objects/vorn_objects.h"
 #include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_objects.h"
 
 namespace {
 

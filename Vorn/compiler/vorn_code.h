@@ -2,8 +2,8 @@
 // them.
 #pragma once
 
-#include "vorn_hash.h"
-#include "vorn_opcodes.h"
+#include "Vorn/base/vorn_hash.h"
+#include "Vorn/vm/vorn_opcodes.h"
 
 struct vorn_module_entry;
 

@@ -1,8 +1,8 @@
 // The compiler's state: for a request, for a source file, for an op array. And what the grammar's actions call.
-#include "vorn_exceptions.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_list.h"
 #include "vorn_gen.h"
 #include "vorn_language_scanner.h"
-#include "vorn_list.h"
 
 static constexpr size_t first_arena_page = 65536;
 

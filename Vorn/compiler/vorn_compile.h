@@ -1,11 +1,11 @@
 // The compiler's state and its entry points. What code generation shares privately stands in vorn_gen.h.
 #pragma once
 
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/runtime/vorn_multibyte.h"
+#include "Vorn/runtime/vorn_stream.h"
 #include "vorn_ast.h"
 #include "vorn_code.h"
-#include "vorn_llist.h"
-#include "vorn_multibyte.h"
-#include "vorn_stream.h"
 
 enum vorn_compiler_option : uint32_t {
     VORN_COMPILE_EXTENDED_INFO = 0x1, // statement and call instructions for debuggers

@@ -2,10 +2,10 @@
 // compile itself.
 #include <algorithm>
 
-#include "vorn.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_highlight.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_gen.h"
-#include "vorn_globals.h"
-#include "vorn_highlight.h"
 #include "vorn_language_scanner.h"
 #include "vorn_scan_strings.h"
 #include "vorn_script_encoding.h"

@@ -9,8 +9,8 @@
 // "_" an operand that is not there. What an opcode's fields mean comes from its descriptor (vorn_opcodes.h).
 #include <cstdio>
 
+#include "Vorn/base/vorn_smart_str.h"
 #include "vorn_gen.h"
-#include "vorn_smart_str.h"
 
 namespace {
 

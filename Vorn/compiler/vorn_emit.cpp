@@ -1,5 +1,5 @@
 // Writing the active op array: variables, literals, instructions, live ranges.
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // The finishing pass: code as the compiler writes it becomes code as the virtual machine runs it. Numbers of
 // instructions, literals and temporaries turn into byte offsets, literals move behind the instructions, and every
 // instruction gets its handler.
-#include "vorn_extensions.h"
+#include "Vorn/base/vorn_sort.h"
+#include "Vorn/runtime/vorn_extensions.h"
 #include "vorn_gen.h"
-#include "vorn_sort.h"
 
 namespace {
 

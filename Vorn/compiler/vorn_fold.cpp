@@ -4,9 +4,9 @@
 // likes on their left side ('a' . 'b' . 'c' …), so that side is walked in a loop.
 #include <utility>
 
-#include "vorn_api.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen.h"
-#include "vorn_platform.h"
 
 void vorn_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_COMPILE_ERROR, "Code is nested too deeply");

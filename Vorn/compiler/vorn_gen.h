@@ -5,10 +5,10 @@
 // says otherwise. Instructions are written into compiler_globals.active_op_array. Operands: vnode (vorn_ast.h).
 #pragma once
 
-#include "frame.h" // vm_frame_size: what a call needs
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/vm/frame.h" // vm_frame_size: what a call needs
 #include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_operators.h"
 
 // ---- operands ----
 

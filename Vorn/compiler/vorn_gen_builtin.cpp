@@ -1,5 +1,5 @@
 // Calls of well-known native functions, compiled into instructions of their own or into their result.
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen_tree.h"
 
 namespace {

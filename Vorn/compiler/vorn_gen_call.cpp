@@ -2,8 +2,8 @@
 //
 // A call begins with an instruction that finds the callee and prepares its frame, goes on with one for each argument
 // and ends with the one that enters it. Where the callee is known already, arguments are sent the way it takes them.
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_gen_tree.h"
-#include "vorn_globals.h"
 
 uint32_t vorn_argument_offset(uint32_t n) { return (VORN_FRAME_HEAD_SLOTS + n - 1) * sizeof(vval); }
 

@@ -1,11 +1,11 @@
 // Classes, interfaces and traits: the record, what its body declares, and the instructions that bind it.
-#include "vorn_api.h"
-#include "vorn_exceptions.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_inheritance.h"
+#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen_tree.h"
-#include "vorn_inheritance.h"
-#include "vorn_interfaces.h"
 #include "vorn_language_scanner.h"
-#include "vorn_smart_str.h"
 
 namespace {
 

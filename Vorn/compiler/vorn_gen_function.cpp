@@ -1,6 +1,6 @@
 // Functions, closures and methods: each becomes an op array of its own, compiled and finished while the code around it
 // waits.
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen_tree.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Statements: what each kind is compiled by, and the plain ones. Loops, switch, try and declarations have their own
 // files.
+#include "Vorn/objects/vorn_objects.h"
 #include "vorn_gen_tree.h"
-#include "vorn_objects.h"
 
 namespace {
 

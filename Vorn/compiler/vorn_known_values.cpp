@@ -2,7 +2,7 @@
 // find them.
 #include <unistd.h>
 
-#include "vorn_constants.h"
+#include "Vorn/runtime/vorn_constants.h"
 #include "vorn_gen.h"
 #include "vorn_language_scanner.h"
 

@@ -8,11 +8,11 @@
 %expect 0
 
 %code top {
-#include "vorn_exceptions.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_gen.h"
-#include "vorn_globals.h"
 #include "vorn_language_scanner.h"
-#include "vorn_smart_str.h"
 
 // Fatal errors jump out of the parser: its stack must end with the request.
 #define YYMALLOC _emalloc

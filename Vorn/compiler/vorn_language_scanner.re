@@ -4,11 +4,11 @@
 #include <charconv>
 #include <utility>
 
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_globals.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_strtod.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_scan_strings.h"
-#include "vorn_strtod.h"
 
 namespace {
 

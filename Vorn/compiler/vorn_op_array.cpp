@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "vorn_extensions.h"
+#include "Vorn/runtime/vorn_extensions.h"
 #include "vorn_gen.h"
 
 namespace {

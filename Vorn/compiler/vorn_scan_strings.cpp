@@ -1,7 +1,7 @@
 #include "vorn_scan_strings.h"
 
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/objects/vorn_exceptions.h"
 
 uint32_t vorn_count_newlines(const unsigned char* from, const unsigned char* to) {
     uint32_t lines = 0;

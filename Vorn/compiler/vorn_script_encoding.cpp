@@ -4,9 +4,9 @@
 #include <iterator>
 #include <string_view>
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_operators.h"
 #include "vorn_language_scanner.h"
-#include "vorn_operators.h"
 
 static vorn_language_scanner_globals& scanner = language_scanner_globals;
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
 #include "vorn_objects.h"
 
 inline bool is_native(const vorn_class_entry* ce) { return ce->type == VORN_INTERNAL_CLASS; }

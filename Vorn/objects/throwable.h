@@ -1,9 +1,9 @@
 // What throwables know about themselves, for the files that implement them.
 #pragma once
 
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_exceptions.h"
-#include "vorn_globals.h"
 
 extern const vorn_function_entry vorn_throwable_methods[]; // of Exception and of Error
 extern const vorn_function_entry vorn_error_exception_methods[];

@@ -1,9 +1,9 @@
 #include "vorn_closures.h"
 
-#include "call.h"
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/call.h"
 #include "vorn_exceptions.h"
 #include "vorn_interfaces.h"
 

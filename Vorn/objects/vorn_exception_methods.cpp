@@ -1,7 +1,7 @@
 // The methods of throwables, and their text with its trace, as users see it for every uncaught one.
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_list.h"
 #include "throwable.h"
-#include "vorn.h"
-#include "vorn_list.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 #include "vorn_exceptions.h"
 
-#include "dispatch.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_builtin_functions.h"
+#include "Vorn/runtime/vorn_probes.h"
+#include "Vorn/vm/dispatch.h"
 #include "throwable.h"
-#include "vorn.h"
-#include "vorn_builtin_functions.h"
-#include "vorn_compile.h"
 #include "vorn_interfaces.h"
-#include "vorn_probes.h"
 
 extern "C" {
 vorn_class_entry* vorn_ce_throwable;

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "vorn_alloc.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
+#include "Vorn/base/vorn_alloc.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/vm/vorn_globals.h"
 
 extern "C" {
 int (*gc_collect_cycles)() = vorn_gc_collect_cycles;

@@ -1,7 +1,7 @@
 // The cycle collector. Counts free nearly everything; this finds the cycles they leave.
 #pragma once
 
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 
 struct vorn_gc_status {
     uint32_t runs;

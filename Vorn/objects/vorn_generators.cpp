@@ -1,8 +1,8 @@
 #include "vorn_generators.h"
 
-#include "call.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/call.h"
 #include "vorn_exceptions.h"
 
 extern "C" {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vorn_execute.h"
+#include "Vorn/vm/vorn_execute.h"
 #include "vorn_interfaces.h"
 
 struct vorn_generator;

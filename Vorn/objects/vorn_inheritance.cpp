@@ -1,8 +1,8 @@
 // Linking a class to its parent and its interfaces.
 #include "vorn_inheritance.h"
 
+#include "Vorn/runtime/vorn_api.h"
 #include "linking.h"
-#include "vorn_api.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "vorn_interfaces.h"
 
-#include "vorn_api.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_closures.h"
-#include "vorn_compile.h"
 #include "vorn_exceptions.h"
 #include "vorn_generators.h"
-#include "vorn_globals.h"
 
 extern "C" {
 vorn_class_entry* vorn_ce_traversable;

@@ -1,7 +1,7 @@
 // Methods, constructors and static members: what a name means for the calling code, and who may use it.
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "visibility.h"
-#include "vorn_api.h"
-#include "vorn_globals.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Objects from creation to their end, and the store that knows them all by handle.
 #include "vorn_objects.h"
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_exceptions.h"
 #include "vorn_gc.h"
-#include "vorn_globals.h"
 
 // ---- the store ----
 

@@ -1,7 +1,7 @@
 // Classes, objects, the object store and the table of operations that every object carries.
 #pragma once
 
-#include "vorn_code.h"
+#include "Vorn/compiler/vorn_code.h"
 
 enum vorn_class_type : uint8_t { VORN_INTERNAL_CLASS = 1, VORN_USER_CLASS = 2 };
 

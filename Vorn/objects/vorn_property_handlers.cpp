@@ -1,9 +1,9 @@
 // Properties as objects have them by default: whom a name means for the calling code, declared cells and dynamic ones,
 // and the magic methods that stand in for what is missing or hidden.
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "visibility.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
 
 // ---- visibility ----
 

@@ -1,10 +1,10 @@
 // May one method stand in for another? And how a declaration reads in messages.
 #include <algorithm>
 
-#include "vorn_api.h"
-#include "vorn_ast.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/compiler/vorn_ast.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "vorn_inheritance.h"
-#include "vorn_smart_str.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // What objects do by default when they are compared, converted, dumped, used as arrays, called or walked by the cycle
 // collector; and the table of all default handlers.
-#include "vorn_api.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_exceptions.h"
-#include "vorn_globals.h"
 #include "vorn_interfaces.h"
-#include "vorn_platform.h"
 
 namespace {
 

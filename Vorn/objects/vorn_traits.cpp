@@ -1,6 +1,6 @@
 // Traits: a class that uses them gets copies of their methods, as far as its rules let them in, and their properties.
+#include "Vorn/runtime/vorn_api.h"
 #include "linking.h"
-#include "vorn_api.h"
 #include "vorn_inheritance.h"
 
 namespace {

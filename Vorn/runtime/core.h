@@ -1,7 +1,7 @@
 // The script functions of the Core module that stand in other files than its table.
 #pragma once
 
-#include "vorn_code.h"
+#include "Vorn/compiler/vorn_code.h"
 
 using native_function = void(vorn_execute_data* frame, vval* return_value);
 

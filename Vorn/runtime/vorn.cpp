@@ -3,21 +3,21 @@
 #include <cstdlib>
 #include <string>
 
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/base/vorn_strtod.h"
+#include "Vorn/compiler/vorn_language_scanner.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_builtin_functions.h"
 #include "vorn_constants.h"
-#include "vorn_exceptions.h"
 #include "vorn_extensions.h"
-#include "vorn_gc.h"
-#include "vorn_globals.h"
 #include "vorn_ini.h"
-#include "vorn_language_scanner.h"
 #include "vorn_list.h"
 #include "vorn_modules.h"
-#include "vorn_operators.h"
-#include "vorn_platform.h"
 #include "vorn_probes.h"
 #include "vorn_signal.h"
-#include "vorn_strtod.h"
 #include "vorn_virtual_cwd.h"
 
 extern "C" {

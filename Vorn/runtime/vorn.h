@@ -4,8 +4,8 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "vorn_errors.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_smart_str.h"
 #include "vorn_stream.h"
 
 struct vorn_extension;

@@ -1,11 +1,11 @@
 // What native functions call: registration, parameters, callables, arrays, objects and properties.
 #pragma once
 
-#include "vorn_errors.h"
-#include "vorn_execute.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/objects/vorn_objects.h"
+#include "Vorn/vm/vorn_execute.h"
 #include "vorn_modules.h"
-#include "vorn_objects.h"
-#include "vorn_operators.h"
 #include "vorn_parameters.h"
 
 enum vorn_callable_check : uint32_t {

@@ -1,5 +1,5 @@
 // Properties and constants that classes declare, native ones at start-up and script classes while they are compiled.
-#include "linking.h"
+#include "Vorn/objects/linking.h"
 #include "vorn_api.h"
 
 namespace {

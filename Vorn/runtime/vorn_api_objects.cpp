@@ -1,8 +1,8 @@
 // Objects made by native code, and their properties as native code reads and writes them.
-#include "linking.h"
+#include "Vorn/objects/linking.h"
+#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_api.h"
-#include "vorn_globals.h"
-#include "vorn_interfaces.h"
 
 namespace {
 

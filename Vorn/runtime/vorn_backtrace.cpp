@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <climits>
 
-#include "call.h"
+#include "Vorn/objects/vorn_generators.h"
+#include "Vorn/vm/call.h"
 #include "core.h"
 #include "vorn.h"
 #include "vorn_api.h"
 #include "vorn_builtin_functions.h"
-#include "vorn_generators.h"
 
 namespace {
 

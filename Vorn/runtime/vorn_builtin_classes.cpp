@@ -1,9 +1,9 @@
 // Script functions about classes and objects.
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "core.h"
 #include "vorn_api.h"
-#include "vorn_closures.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
 
 namespace {
 

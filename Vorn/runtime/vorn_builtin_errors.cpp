@@ -1,9 +1,9 @@
 // Script functions about errors and what handles them.
 #include <cstdlib>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "core.h"
 #include "vorn_api.h"
-#include "vorn_globals.h"
 #include "vorn_ini.h"
 
 // int error_reporting([mixed $level]): the level until now

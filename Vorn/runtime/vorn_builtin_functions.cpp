@@ -1,19 +1,19 @@
 // The Core module: its table, and script functions about functions, constants, modules, resources and memory.
 #include "vorn_builtin_functions.h"
 
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "core.h"
 #include "vorn.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
 #include "vorn_constants.h"
-#include "vorn_exceptions.h"
 #include "vorn_extensions.h"
-#include "vorn_gc.h"
-#include "vorn_globals.h"
 #include "vorn_ini.h"
-#include "vorn_interfaces.h"
 #include "vorn_list.h"
-#include "vorn_platform.h"
 
 vorn_class_entry* vorn_standard_class_def;
 

@@ -1,8 +1,8 @@
 // What a value names that can be called, as seen by the running code, and records for calling it.
-#include "call.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/call.h"
 #include "vorn.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
 
 namespace {
 

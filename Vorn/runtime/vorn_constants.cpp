@@ -2,11 +2,11 @@
 
 #include <cstdlib>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_builtin_functions.h"
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
-#include "vorn_operators.h"
 
 namespace {
 

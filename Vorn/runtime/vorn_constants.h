@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vorn_objects.h"
+#include "Vorn/objects/vorn_objects.h"
 
 enum vorn_constant_flag : uint32_t {
     VORN_CONST_CASE_SENSITIVE = 1,

@@ -1,14 +1,14 @@
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 #include <cstdlib>
 
+#include "Vorn/base/vorn_alloc.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn.h"
-#include "vorn_alloc.h"
-#include "vorn_compile.h"
-#include "vorn_exceptions.h"
-#include "vorn_gc.h"
-#include "vorn_globals.h"
-#include "vorn_operators.h"
 #include "vorn_probes.h"
 #include "vorn_signal.h"
 

@@ -1,8 +1,8 @@
 // Engine extensions: libraries that look into the engine (debuggers, profilers, caches).
 #pragma once
 
-#include "vorn_code.h"
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/compiler/vorn_code.h"
 
 inline constexpr int VORN_EXTENSION_API_NO = 320180731;
 inline constexpr const char VORN_EXTENSION_BUILD_ID[] = "API320180731,NTS";

@@ -2,9 +2,9 @@
 
 #include <string_view>
 
+#include "Vorn/compiler/vorn_language_scanner.h"
+#include "Vorn/objects/vorn_exceptions.h"
 #include "vorn.h"
-#include "vorn_exceptions.h"
-#include "vorn_language_scanner.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Script source as coloured HTML, and without what only people read.
 #pragma once
 
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 
 // Colours of highlighted source, told apart by address.
 struct vorn_highlight_colors {

@@ -3,11 +3,11 @@
 
 #include <cstdlib>
 
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/base/vorn_sort.h"
+#include "Vorn/base/vorn_strtod.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn.h"
-#include "vorn_globals.h"
-#include "vorn_operators.h"
-#include "vorn_sort.h"
-#include "vorn_strtod.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Configuration directives: their registry, and the syntax of ini files.
 #pragma once
 
-#include "vorn_hash.h"
+#include "Vorn/base/vorn_hash.h"
 #include "vorn_stream.h"
 
 enum vorn_ini_permission : int { INI_USER = 1, INI_PERDIR = 2, INI_SYSTEM = 4, INI_ALL = 7 };

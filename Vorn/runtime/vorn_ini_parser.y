@@ -12,17 +12,17 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/compiler/vorn_compile.h"
 #include "vorn.h"
-#include "vorn_compile.h"
 #include "vorn_constants.h"
-#include "vorn_operators.h"
 
 // Script code that runs while a constant becomes text may end the request: the parser's stack must end with it.
 #define YYMALLOC _emalloc
 #define YYFREE _efree
 }
 %code requires {
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 }
 
 %union {

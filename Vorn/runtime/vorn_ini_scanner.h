@@ -1,8 +1,8 @@
 // The scanner of ini text: what it shares with the grammar, and nobody else.
 #pragma once
 
+#include "Vorn/base/vorn_llist.h"
 #include "vorn_ini.h"
-#include "vorn_llist.h"
 
 struct vorn_ini_scanner_globals {
     const unsigned char* text; // the token

@@ -1,9 +1,9 @@
 // The scanner of ini text: one token a call. What a value, a name or a quote may hold differs, hence the states.
 #include "vorn_ini_scanner.h"
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/compiler/vorn_scan_strings.h"
 #include "vorn_ini_parser.h"
-#include "vorn_scan_strings.h"
 
 vorn_ini_scanner_globals ini_scanner_globals;
 

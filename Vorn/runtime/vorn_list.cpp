@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "vorn_errors.h"
-#include "vorn_globals.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/vm/vorn_globals.h"
 
 vorn_array resource_types;
 

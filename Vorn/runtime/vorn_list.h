@@ -1,7 +1,7 @@
 // Resources: native pointers that scripts hold.
 #pragma once
 
-#include "vorn_hash.h"
+#include "Vorn/base/vorn_hash.h"
 
 struct vorn_resource {
     vorn_refcounted gc;

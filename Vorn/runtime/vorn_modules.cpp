@@ -7,12 +7,12 @@
 #include <cstdlib>
 #include <vector>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
 #include "vorn_constants.h"
-#include "vorn_errors.h"
 #include "vorn_extensions.h"
-#include "vorn_globals.h"
 #include "vorn_list.h"
 
 vorn_array module_registry;

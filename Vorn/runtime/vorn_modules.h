@@ -1,7 +1,7 @@
 // What a module is: one record with its names, functions and hooks. How the registry starts and ends them.
 #pragma once
 
-#include "vorn_code.h"
+#include "Vorn/compiler/vorn_code.h"
 
 struct vorn_ini_entry_def;
 

@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 
-#include "vorn_alloc.h"
-#include "vorn_compile.h"
+#include "Vorn/base/vorn_alloc.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/compiler/vorn_language_scanner.h"
 #include "vorn_ini.h"
-#include "vorn_language_scanner.h"
 
 const vorn_encoding* vorn_multibyte_encoding_utf32be;
 const vorn_encoding* vorn_multibyte_encoding_utf32le;

@@ -2,9 +2,9 @@
 
 #include <cstdarg>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn.h"
 #include "vorn_api.h"
-#include "vorn_globals.h"
 #include "vorn_list.h"
 
 namespace {

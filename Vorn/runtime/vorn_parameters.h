@@ -69,9 +69,9 @@
 #include <optional>
 #include <span>
 
-#include "vorn_execute.h"
-#include "vorn_objects.h"
-#include "vorn_operators.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/objects/vorn_objects.h"
+#include "Vorn/vm/vorn_execute.h"
 
 enum vorn_parse_flag : int { PARSE_QUIET = 2, PARSE_THROW = 4 };
 

@@ -1,9 +1,9 @@
 // Values as text for people: plainly, nested over many lines, or flat on one.
 #include "vorn.h"
 
-#include "vorn_compile.h"
-#include "vorn_objects.h"
-#include "vorn_operators.h"
+#include "Vorn/base/vorn_operators.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_objects.h"
 
 namespace {
 

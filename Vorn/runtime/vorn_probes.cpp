@@ -3,7 +3,7 @@
 #define _SDT_HAS_SEMAPHORES 1
 #include <sys/sdt.h>
 
-#include "vorn_globals.h"
+#include "Vorn/vm/vorn_globals.h"
 
 bool vorn_dtrace_enabled;
 

@@ -3,7 +3,7 @@
 // A tracer that listens to a probe raises its semaphore: look at it before arguments are worked out.
 #pragma once
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
 
 #define KIV_PROBES(X)                                                                                                  \
     X(request__startup)                                                                                                \

@@ -1,10 +1,10 @@
 // Functions and classes that native code brings.
 #include <cstdlib>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_inheritance.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
-#include "vorn_inheritance.h"
 
 namespace {
 

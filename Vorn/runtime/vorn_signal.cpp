@@ -5,7 +5,7 @@
 
 #include <cerrno>
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 vorn_signal_globals signal_globals;
 

@@ -5,9 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "Vorn/base/vorn_alloc.h"
+#include "Vorn/base/vorn_string.h"
 #include "vorn.h"
-#include "vorn_alloc.h"
-#include "vorn_string.h"
 
 namespace {
 

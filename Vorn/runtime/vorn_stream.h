@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 
 enum vorn_handle_type : int {
     VORN_HANDLE_FILENAME = 0,

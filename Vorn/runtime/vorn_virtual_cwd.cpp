@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_smart_str.h"
 
 extern "C" {
 vorn_cwd_globals cwd_globals;

@@ -2,9 +2,9 @@
 #include "call.h"
 #include "place.h"
 
-#include "vorn_api.h"
-#include "vorn_exceptions.h"
-#include "vorn_interfaces.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Array literals, and queries that have instructions of their own: count() and in_array() over constants.
 #include "element.h"
 
-#include "vorn_errors.h"
-#include "vorn_interfaces.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/objects/vorn_interfaces.h"
 
 namespace {
 

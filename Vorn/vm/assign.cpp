@@ -2,7 +2,7 @@
 #include "follow.h"
 #include "place.h"
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 void vm_store_in_object(vval* cell, vval* value, vval* result) {
     vval object;

@@ -2,10 +2,10 @@
 #include "call.h"
 #include "place.h"
 
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_generators.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_generators.h"
 
 void vm_discard_call(Frame* call) {
     release_args(call);

@@ -2,10 +2,10 @@
 #include "call.h"
 #include "class_cache.h"
 
-#include "vorn_api.h"
-#include "vorn_closures.h"
-#include "vorn_compile.h"
-#include "vorn_exceptions.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_api.h"
 
 static void pass(vorn_execute_data*, vval*) {}
 

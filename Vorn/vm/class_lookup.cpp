@@ -1,10 +1,10 @@
 // Finding classes, with autoloading; class names and instanceof.
 #include "call.h"
 
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_exceptions.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

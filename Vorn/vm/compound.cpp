@@ -6,7 +6,7 @@
 #include "property.h"
 #include "text.h"
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // Constants, of the whole program and of classes.
 #include "dispatch.h"
 
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_constants.h"
 
 namespace {
 

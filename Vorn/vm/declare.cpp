@@ -1,11 +1,11 @@
 // Declarations that run: functions, classes with what they inherit, closures.
 #include "dispatch.h"
 
-#include "vorn_closures.h"
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_inheritance.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/objects/vorn_inheritance.h"
 
 extern "C" void vorn_check_abstract_methods(vorn_class_entry* ce) {
     constexpr uint32_t kinds = VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT | VORN_CLASS_TRAIT;

@@ -23,9 +23,9 @@
 #include <array>
 #include <span>
 
+#include "Vorn/base/vorn_operators.h"
 #include "vorn_globals.h"
 #include "vorn_opcodes.h"
-#include "vorn_operators.h"
 
 // Optimised builds jump from handler to handler; the others call one after another from execute_ex.
 #ifndef VM_TAIL_CALLS

@@ -1,8 +1,8 @@
 // Reading elements of arrays, strings and objects that act as arrays; isset and empty of them.
 #include "element.h"
 
+#include "Vorn/base/vorn_errors.h"
 #include "follow.h"
-#include "vorn_errors.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 // function for each instruction, which serves all kinds of operands.
 #include "element.h"
 
+#include "Vorn/base/vorn_errors.h"
 #include "follow.h"
-#include "vorn_errors.h"
 
 namespace {
 

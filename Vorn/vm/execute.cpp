@@ -2,9 +2,9 @@
 #include "dispatch.h"
 #include "frame.h"
 
-#include "vorn.h"
-#include "vorn_extensions.h"
-#include "vorn_platform.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_extensions.h"
 
 namespace {
 

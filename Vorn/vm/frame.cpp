@@ -1,7 +1,7 @@
 // The stack of frames, and frames of user code as they start.
 #include "frame.h"
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
 
 void vm_alloc_run_time_cache(vorn_op_array* op_array) {
     size_t size = (static_cast<size_t>(op_array->cache_size) + 7) & ~size_t{7};

@@ -1,9 +1,9 @@
 // Generator functions: their frame moves into a Generator object and runs piece by piece.
 #include "call.h"
 
-#include "vorn_api.h"
-#include "vorn_exceptions.h"
-#include "vorn_generators.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_generators.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

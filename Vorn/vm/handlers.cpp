@@ -1,8 +1,8 @@
 // The table of handlers, and which of them an instruction gets.
 #include "follow.h"
 
-#include "vorn.h"
-#include "vorn_generators.h"
+#include "Vorn/objects/vorn_generators.h"
+#include "Vorn/runtime/vorn.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Include, eval and exit; code that native callers evaluate.
 #include "call.h"
 
-#include "vorn.h"
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 // of an iterator that is registered with the table.
 #include "assign.h"
 
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_interfaces.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_interfaces.h"
 
 namespace {
 

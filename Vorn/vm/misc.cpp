@@ -1,11 +1,11 @@
 // Types, casts, copies of objects, the silence operator, assertions.
 #include "follow.h"
 
-#include "vorn_api.h"
-#include "vorn_closures.h"
-#include "vorn_compile.h"
-#include "vorn_ini.h"
-#include "vorn_list.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_ini.h"
+#include "Vorn/runtime/vorn_list.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Calls from native code.
 #include "call.h"
 
-#include "vorn_api.h"
-#include "vorn_exceptions.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // From an index to the key of an array or the offset in a string, and the reports about elements.
 #include "element.h"
 
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_list.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_list.h"
 
 // ---- reports ----
 

@@ -1,10 +1,10 @@
 // Fetching properties, for reading and for a write; $this.
 #include "property.h"
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "element.h"
 #include "follow.h"
-#include "vorn_api.h"
-#include "vorn_errors.h"
 
 // ---- objects and names ----
 

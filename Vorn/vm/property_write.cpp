@@ -1,8 +1,8 @@
 // Changing properties: assignment, increment and decrement, unset; isset and empty of them.
 #include "property.h"
 
+#include "Vorn/base/vorn_errors.h"
 #include "follow.h"
-#include "vorn_errors.h"
 
 vval* vm_property_cell(vm_member& property, int mode) {
     if (vval* cell = vm_cached_cell(property)) return cell;

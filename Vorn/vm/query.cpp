@@ -1,7 +1,7 @@
 // What runs right now.
 #include "vorn_globals.h"
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 namespace {
 

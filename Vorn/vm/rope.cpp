@@ -1,8 +1,8 @@
 // Building strings and printing them.
 #include "text.h"
 
-#include "vorn.h"
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

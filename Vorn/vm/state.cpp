@@ -1,13 +1,13 @@
 // The executor's state through a request: made at its start, taken down at its end.
 #include "vorn_globals.h"
 
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_errors.h"
-#include "vorn_extensions.h"
-#include "vorn_list.h"
-#include "vorn_modules.h"
-#include "vorn_platform.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/runtime/vorn_modules.h"
 
 vorn_executor_globals executor_globals;
 

@@ -3,11 +3,11 @@
 #include <sys/time.h>
 #include <unistd.h>
 
-#include "vorn.h"
-#include "vorn_compile.h"
-#include "vorn_format.h"
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_signal.h"
 #include "vorn_globals.h"
-#include "vorn_signal.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // itself.
 #include "call.h"
 
-#include "vorn_api.h"
-#include "vorn_exceptions.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Exceptions: where they go on in a frame, what is released on the way, and the finally blocks in between.
 #include "call.h"
 
-#include "vorn_errors.h"
-#include "vorn_exceptions.h"
-#include "vorn_generators.h"
-#include "vorn_probes.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_generators.h"
+#include "Vorn/runtime/vorn_probes.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Variables by name, globals and static variables; isset and unset of variables.
 #include "call.h"
 
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Call frames, the stack they lie on, and running code from outside the virtual machine.
 #pragma once
 
-#include "vorn_code.h"
+#include "Vorn/compiler/vorn_code.h"
 
 enum vorn_frame_flag : uint32_t { // in the type word of the frame's This
     FRAME_CODE = 1u << 16,        // code of a file or eval, not a function

@@ -3,9 +3,9 @@
 
 #include <csetjmp>
 
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/objects/vorn_objects.h"
 #include "vorn_execute.h"
-#include "vorn_llist.h"
-#include "vorn_objects.h"
 
 struct vorn_ini_entry;
 

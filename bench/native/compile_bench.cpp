@@ -6,7 +6,7 @@
 #include <fstream>
 #include <string>
 
-#include "vorn_language_scanner.h"
+#include "Vorn/compiler/vorn_language_scanner.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "vorn_hash.h"
+#include "Vorn/base/vorn_hash.h"
 
 namespace {
 

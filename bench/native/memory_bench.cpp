@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
 
 namespace {
 

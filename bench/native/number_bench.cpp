@@ -8,8 +8,8 @@
 #include <cstring>
 #include <random>
 
-#include "vorn_format.h"
-#include "vorn_strtod.h"
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/base/vorn_strtod.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "Vorn/base/vorn_text_builder.h"
+#include "Vorn/runtime/vorn_parameters.h"
 #include "ext/date/lib/calendar.h"
-#include "ext/standard/text_builder.h"
-#include "kiv.h"
-#include "vorn_parameters.h"
+#include "main/kiv.h"
 
 const char* const date_day_names[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
 const char* const date_month_names[] = {"",     "January", "February",  "March",   "April",    "May",     "June",

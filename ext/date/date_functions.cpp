@@ -3,9 +3,9 @@
 
 #include <ctime>
 
+#include "Vorn/runtime/vorn_parameters.h"
 #include "date_module.h"
-#include "kiv.h"
-#include "vorn_parameters.h"
+#include "main/kiv.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The module's record: directives, constants, and what a request starts and ends with.
 #include "date_module.h"
-#include "ext/standard/info.h"
-#include "kiv.h"
-#include "vorn_constants.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "ext/standard/script/info.h"
+#include "main/kiv.h"
 
 kiv_date_globals date_globals;
 

@@ -1,9 +1,9 @@
 // Which zone a request is in, and the rules of the zones that it uses.
 #include <ctime>
 
+#include "Vorn/runtime/vorn_parameters.h"
 #include "date_module.h"
-#include "kiv.h"
-#include "vorn_parameters.h"
+#include "main/kiv.h"
 
 extern "C" int kiv_version_compare(const char* a, const char* b);
 

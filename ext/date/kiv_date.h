@@ -1,8 +1,8 @@
 // The date module as the rest of the program sees it: the clock, instants as text and back, and the zone of a request.
 #pragma once
 
+#include "Vorn/runtime/vorn_api.h"
 #include "ext/date/lib/datelib.h"
-#include "vorn_api.h"
 
 struct kiv_date_globals {
     char* directive_zone; // date.timezone; null before the directives stand

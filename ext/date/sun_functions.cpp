@@ -1,9 +1,9 @@
 // When the sun rises and sets.
 #include <cmath>
 
+#include "Vorn/runtime/vorn_parameters.h"
 #include "date_module.h"
-#include "kiv.h"
-#include "vorn_parameters.h"
+#include "main/kiv.h"
 
 namespace {
 

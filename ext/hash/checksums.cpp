@@ -1,6 +1,6 @@
-#include "ext/hash/checksums.h"
+#include "checksums.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 #include <array>
 #include <zlib.h>

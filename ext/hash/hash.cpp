@@ -1,12 +1,12 @@
 // The module's record, its registry of algorithms, and the functions that hash in one call.
 #include <openssl/crypto.h>
 
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/runtime/vorn_constants.h"
 #include "ext/standard/basic_globals.h"
-#include "ext/standard/info.h"
+#include "ext/standard/script/info.h"
 #include "hash_module.h"
-#include "kiv.h"
-#include "vorn_constants.h"
-#include "vorn_format.h"
+#include "main/kiv.h"
 
 vorn_array kiv_hash_algo_registry;
 

@@ -1,12 +1,12 @@
 // The class HashContext and the functions that feed a digest piece by piece.
 #include <utility>
 
-#include "ext/standard/file.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_interfaces.h"
+#include "ext/standard/files/file.h"
 #include "hash_module.h"
-#include "kiv.h"
-#include "kiv_streams.h"
-#include "vorn_exceptions.h"
-#include "vorn_interfaces.h"
+#include "main/kiv.h"
+#include "main/streams/kiv_streams.h"
 
 vorn_class_entry* kiv_hashcontext_ce;
 

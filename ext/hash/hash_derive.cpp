@@ -1,9 +1,9 @@
 // Keys from passwords and from other keys.
 #include <algorithm>
 
-#include "ext/standard/md5.h"
 #include "hash_module.h"
-#include "kiv.h"
+#include "main/kiv.h"
+#include "md5.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // that scripts hold. kiv_hash.h has the algorithms themselves, which need nothing of the engine.
 #pragma once
 
-#include "ext/hash/kiv_hash.h"
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "kiv_hash.h"
 
 struct kiv_stream;
 struct kiv_stream_context;

@@ -1,9 +1,9 @@
 // Running an algorithm of the registry over texts and streams, with or without a key.
 #include <algorithm>
 
-#include "ext/standard/md5.h"
 #include "hash_module.h"
-#include "kiv_streams.h"
+#include "main/streams/kiv_streams.h"
+#include "md5.h"
 
 static constexpr unsigned char INNER_PAD = 0x36, OUTER_PAD = 0x5c;
 

@@ -1,7 +1,7 @@
-#include "ext/hash/haval.h"
+#include "haval.h"
 
-#include "ext/hash/derived_tables.h"
-#include "ext/hash/kiv_hash_blocks.h"
+#include "derived_tables.h"
+#include "kiv_hash_blocks.h"
 
 namespace {
 

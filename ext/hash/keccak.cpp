@@ -1,6 +1,6 @@
-#include "ext/hash/keccak.h"
+#include "keccak.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 #include <algorithm>
 

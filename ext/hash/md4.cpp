@@ -1,6 +1,6 @@
-#include "ext/hash/md4.h"
+#include "md4.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 namespace {
 

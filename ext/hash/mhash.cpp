@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Vorn/runtime/vorn_constants.h"
 #include "hash_module.h"
-#include "kiv.h"
-#include "vorn_constants.h"
+#include "main/kiv.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "ext/hash/ripemd.h"
+#include "ripemd.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 #include <array>
 

@@ -1,9 +1,9 @@
 // The block functions of libcrypto's old interface are several times faster than plain C++.
 #define OPENSSL_API_COMPAT 0x10100000L
 
-#include "ext/hash/sha2.h"
+#include "sha2.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 #include <openssl/sha.h>
 

@@ -1,7 +1,7 @@
-#include "ext/hash/sha3.h"
+#include "sha3.h"
 
-#include "ext/hash/keccak.h"
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
+#include "keccak.h"
 
 #include <cstring>
 

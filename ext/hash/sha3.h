@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ext/hash/kiv_hash.h"
+#include "kiv_hash.h"
 
 struct keccak_hasher;
 

@@ -1,7 +1,7 @@
-#include "ext/hash/snefru.h"
+#include "snefru.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
-#include "ext/hash/snefru_boxes.h"
+#include "kiv_hash_blocks.h"
+#include "snefru_boxes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "ext/hash/whirlpool.h"
+#include "whirlpool.h"
 
-#include "ext/hash/kiv_hash_blocks.h"
+#include "kiv_hash_blocks.h"
 
 namespace {
 

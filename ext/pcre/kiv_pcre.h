@@ -5,7 +5,7 @@
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <pcre2.h>
 
-#include "vorn_hash.h"
+#include "Vorn/base/vorn_hash.h"
 
 enum kiv_pcre_error : int {
     PREG_NO_ERROR = 0,

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "kiv.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "ext/standard/script/info.h"
+#include "main/kiv.h"
 #include "preg.h"
-#include "standard/info.h"
-#include "vorn_constants.h"
 
 kiv_pcre_globals pcre_globals;
 

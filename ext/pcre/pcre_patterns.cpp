@@ -1,10 +1,10 @@
 // From "/…/modifiers" to a compiled pattern, and the cache that keeps them for the life of the process.
 #include <cctype>
 
+#include "Vorn/base/vorn_format.h"
 #include "ext/standard/basic_globals.h"
-#include "kiv.h"
+#include "main/kiv.h"
 #include "preg.h"
-#include "vorn_format.h"
 
 namespace {
 

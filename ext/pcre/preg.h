@@ -1,8 +1,8 @@
 // What the files of this module share: the walk over the matches in a subject, and the functions of scripts.
 #pragma once
 
+#include "Vorn/runtime/vorn_api.h"
 #include "kiv_pcre.h"
-#include "vorn_api.h"
 
 // The matches of a pattern, one after the other:
 //

@@ -1,5 +1,5 @@
 // The walk over the matches in a subject; preg_match and preg_match_all.
-#include "kiv.h"
+#include "main/kiv.h"
 #include "preg.h"
 
 // ---- the walk ----

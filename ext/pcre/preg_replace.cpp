@@ -1,8 +1,8 @@
 // preg_replace, preg_filter and those that ask a callback.
-#include "ext/standard/text_builder.h"
-#include "kiv.h"
+#include "Vorn/base/vorn_text_builder.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "main/kiv.h"
 #include "preg.h"
-#include "vorn_globals.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // preg_split, preg_grep, preg_quote and preg_last_error.
 #include <algorithm>
 
-#include "kiv.h"
+#include "main/kiv.h"
 #include "preg.h"
 
 namespace {

@@ -8,32 +8,42 @@
 
 #include <sys/stat.h>
 
+#include "Vorn/runtime/vorn_constants.h"
 #include "basic_globals.h"
-#include "incomplete_class.h"
-#include "info.h"
-#include "kiv.h"
-#include "kiv_streams.h"
+#include "ext/standard/script/info.h"
+#include "ext/standard/values/incomplete_class.h"
+#include "main/kiv.h"
+#include "main/streams/kiv_streams.h"
 #include "standard.h"
-#include "vorn_constants.h"
 
 extern "C" {
 kiv_basic_globals basic_globals;
 vorn_array kiv_standard_submodules;
-
-// Not linked yet.
-extern kiv_stream_wrapper kiv_glob_stream_wrapper __attribute__((weak));
-extern kiv_stream_wrapper kiv_stream_http_wrapper __attribute__((weak));
-extern kiv_stream_wrapper kiv_stream_ftp_wrapper __attribute__((weak));
 }
+
+#define KIV_FUNCTIONS(name) extern const vorn_function_entry kiv_functions_##name[];
+#define KIV_SUBMODULE(name) extern const kiv_submodule kiv_submodule_##name;
+#include "contents.inc"
+#undef KIV_FUNCTIONS
+#undef KIV_SUBMODULE
 
 namespace {
 
-#define KIV_ADDRESS(name) kiv_functions_##name,
-constexpr const vorn_function_entry* function_tables[] = {KIV_STANDARD_FILES(KIV_ADDRESS)};
-#undef KIV_ADDRESS
-#define KIV_ADDRESS(name) &kiv_submodule_##name,
-constexpr const kiv_submodule* submodules[] = {KIV_STANDARD_FILES(KIV_ADDRESS)};
-#undef KIV_ADDRESS
+constexpr const vorn_function_entry* function_tables[] = {
+#define KIV_FUNCTIONS(name) kiv_functions_##name,
+#define KIV_SUBMODULE(name)
+#include "contents.inc"
+#undef KIV_FUNCTIONS
+#undef KIV_SUBMODULE
+};
+
+constexpr const kiv_submodule* submodules[] = {
+#define KIV_FUNCTIONS(name)
+#define KIV_SUBMODULE(name) &kiv_submodule_##name,
+#include "contents.inc"
+#undef KIV_FUNCTIONS
+#undef KIV_SUBMODULE
+};
 
 // ---- the files' hooks ----
 
@@ -43,13 +53,13 @@ bool is_started(const kiv_submodule* submodule) {
 
 void start_submodules(int type, int module_number) {
     for (const kiv_submodule* submodule : submodules)
-        if (submodule && (!submodule->startup || submodule->startup(type, module_number) == SUCCESS))
+        if (!submodule->startup || submodule->startup(type, module_number) == SUCCESS)
             vorn_hash_str_add_empty_element(&kiv_standard_submodules, submodule->name, std::strlen(submodule->name));
 }
 
 void run_hooks(kiv_module_hook kiv_submodule::*hook, int type, int module_number) {
     for (const kiv_submodule* submodule : submodules)
-        if (submodule && submodule->*hook && is_started(submodule)) (submodule->*hook)(type, module_number);
+        if (submodule->*hook && is_started(submodule)) (submodule->*hook)(type, module_number);
 }
 
 struct url_wrapper {
@@ -58,9 +68,9 @@ struct url_wrapper {
     bool stays; // when the module ends
 };
 constexpr url_wrapper url_wrappers[] = {
-    {"kiv", &kiv_stream_kiv_wrapper, false},   {"file", &kiv_plain_files_wrapper, true},
-    {"glob", &kiv_glob_stream_wrapper, true},  {"data", &kiv_stream_rfc2397_wrapper, true},
-    {"http", &kiv_stream_http_wrapper, false}, {"ftp", &kiv_stream_ftp_wrapper, false},
+    {"kiv", &kiv_stream_kiv_wrapper, false},
+    {"file", &kiv_plain_files_wrapper, true},
+    {"data", &kiv_stream_rfc2397_wrapper, true},
 };
 
 // ---- constants ----
@@ -133,14 +143,12 @@ int kiv_standard_module_startup(int type, int module_number) {
         vorn_hash_init(hosts, 0, nullptr, true);
     vorn_hash_init(&kiv_standard_submodules, 64, nullptr, true);
 
-    // The first file's functions came with the module's record.
     for (const vorn_function_entry* functions : function_tables)
-        if (functions && functions != kiv_functions_basic) vorn_register_functions(nullptr, functions, nullptr, type);
+        vorn_register_functions(nullptr, functions, nullptr, type);
     g.incomplete_class = kiv_create_incomplete_class();
     register_constants(module_number);
     start_submodules(type, module_number);
-    for (const url_wrapper& w : url_wrappers)
-        if (w.wrapper) kiv_register_url_stream_wrapper(w.protocol, w.wrapper);
+    for (const url_wrapper& w : url_wrappers) kiv_register_url_stream_wrapper(w.protocol, w.wrapper);
     return SUCCESS;
 }
 
@@ -154,7 +162,7 @@ int kiv_standard_module_shutdown(int type, int module_number) {
     vorn_hash_destroy(&g.url_rewriter_session_hosts);
     vorn_hash_destroy(&g.url_rewriter_output_hosts);
     for (const url_wrapper& w : url_wrappers)
-        if (w.wrapper && !w.stays) kiv_unregister_url_stream_wrapper(w.protocol);
+        if (!w.stays) kiv_unregister_url_stream_wrapper(w.protocol);
     run_hooks(&kiv_submodule::shutdown, type, module_number);
     vorn_hash_destroy(&kiv_standard_submodules);
     return SUCCESS;
@@ -207,7 +215,7 @@ int kiv_standard_request_shutdown(int type, int module_number) {
 void kiv_standard_module_info(vorn_module_entry* module) {
     kiv_info_print_table_start();
     for (const kiv_submodule* submodule : submodules)
-        if (submodule && submodule->info && is_started(submodule)) submodule->info(module);
+        if (submodule->info && is_started(submodule)) submodule->info(module);
     kiv_info_print_table_end();
     display_ini_entries(module);
 }
@@ -243,7 +251,7 @@ void kiv_putenv_destructor(vval* value) {
     _efree(change);
 }
 
-const vorn_function_entry kiv_functions_basic[] = {
+static const vorn_function_entry kiv_functions_basic[] = {
     function("set_time_limit", fn_set_time_limit, args_set_time_limit),
     function_table_end,
 };

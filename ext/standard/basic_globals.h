@@ -4,8 +4,8 @@
 #include <netdb.h>
 #include <sys/stat.h>
 
-#include "vorn_execute.h"
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/vm/vorn_execute.h"
 
 struct kiv_serialize_data;
 struct kiv_stream_context;

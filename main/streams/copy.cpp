@@ -1,7 +1,7 @@
 // Whole streams: to the page, into memory, to another stream. Always by reading: a mapped file may shrink meanwhile.
 #include <utility>
 
-#include "kiv_output.h"
+#include "main/kiv_output.h"
 #include "stream_calls.h"
 
 extern "C" {

@@ -1,9 +1,9 @@
 // data: URLs, whose contents stand in the URL itself.
 #include <cstring>
 
+#include "ext/standard/formats/codecs.h"
+#include "ext/standard/formats/url.h"
 #include "memory.h"
-#include "standard/codecs.h"
-#include "standard/url.h"
 #include "stream_calls.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
-#include "vorn_globals.h"
 
 extern "C" {
 

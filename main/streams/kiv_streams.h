@@ -4,8 +4,8 @@
 #include <dirent.h>
 #include <sys/stat.h>
 
-#include "vorn_api.h"
-#include "vorn_list.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_list.h"
 
 struct kiv_stream;
 struct kiv_stream_bucket;

@@ -10,11 +10,11 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
-#include "vorn.h"
-#include "vorn_format.h"
-#include "vorn_globals.h"
-#include "vorn_platform.h"
 
 namespace {
 

@@ -8,10 +8,10 @@
 #include <cstring>
 #include <utility>
 
-#include "standard/filestat.h"
-#include "standard/filesystem.h"
+#include "Vorn/base/vorn_platform.h"
+#include "ext/standard/files/filestat.h"
+#include "ext/standard/files/filesystem.h"
 #include "stream_calls.h"
-#include "vorn_platform.h"
 
 namespace {
 

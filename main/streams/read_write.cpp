@@ -2,8 +2,8 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/runtime/vorn.h"
 #include "stream_calls.h"
-#include "vorn.h"
 
 namespace {
 

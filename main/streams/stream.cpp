@@ -2,12 +2,8 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
-#include "vorn_globals.h"
-
-// Sockets bring their transports with them.
-extern "C" int kiv_stream_xport_startup() __attribute__((weak));
-extern "C" void kiv_stream_xport_shutdown() __attribute__((weak));
 
 // wrapper.cpp, filter.cpp
 void kiv_stream_wrappers_startup();
@@ -71,13 +67,12 @@ int kiv_stream_layer_startup(int module_number) {
     le_stream_filter = vorn_register_list_destructors_ex(nullptr, nullptr, "stream filter", module_number);
     kiv_stream_wrappers_startup();
     kiv_stream_filters_startup();
-    return kiv_stream_xport_startup ? kiv_stream_xport_startup() : SUCCESS;
+    return SUCCESS;
 }
 
 void kiv_stream_layer_shutdown() {
     kiv_stream_wrappers_shutdown();
     kiv_stream_filters_shutdown();
-    if (kiv_stream_xport_shutdown) kiv_stream_xport_shutdown();
 }
 
 void kiv_stream_free_request_tables() {

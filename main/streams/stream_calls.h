@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "kiv.h"
+#include "ext/standard/basic_globals.h"
 #include "kiv_streams.h"
-#include "standard/basic_globals.h"
+#include "main/kiv.h"
 
 // Runs what may run script code: an operation of the stream's kind, a filter, a write to the page. Scripts can't close
 // the stream meanwhile.

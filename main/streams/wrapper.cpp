@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
-#include "vorn.h"
-#include "vorn_globals.h"
 
 namespace {
 

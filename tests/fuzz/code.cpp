@@ -1,7 +1,7 @@
+#include "Vorn/compiler/vorn_gen.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine_start.cpp"
-#include "vorn_exceptions.h"
-#include "vorn_gen.h"
-#include "vorn_globals.h"
 
 // What a fatal error leaves behind goes with the request.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }

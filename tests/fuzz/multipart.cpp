@@ -1,8 +1,8 @@
 #include <unistd.h>
 
-#include "kiv_upload.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "main/kiv_upload.h"
 #include "tests/native/engine_start.cpp"
-#include "vorn_api.h"
 
 namespace {
 std::string_view body;

@@ -1,9 +1,12 @@
 #include "ext/standard/basic_globals.h"
-#include "ext/standard/incomplete_class.h"
 #include "ext/standard/standard.h"
-#include "ext/standard/var.h"
-#include "kiv.h"
+#include "ext/standard/values/incomplete_class.h"
+#include "ext/standard/values/serialize.h"
+#include "main/kiv.h"
 #include "tests/native/engine_start.cpp"
+
+extern const vorn_function_entry kiv_functions_unserializer[];
+extern const vorn_function_entry kiv_functions_var[];
 
 // What a fatal error leaves behind goes with the request.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }

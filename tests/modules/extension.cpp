@@ -1,6 +1,6 @@
 // An engine extension that writes down what happens to it. Tests change its records to see it refused.
-#include "native/engine.h"
-#include "vorn_extensions.h"
+#include "Vorn/runtime/vorn_extensions.h"
+#include "tests/native/engine.h"
 
 extern "C" {
 

@@ -1,8 +1,8 @@
 // A module that was built for another engine.
 #include <cstdlib>
 
-#include "vorn.h"
-#include "vorn_modules.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_modules.h"
 
 extern "C" vorn_module_entry* get_module() {
     static vorn_module_entry module = {.api_number = VORN_MODULE_API_NO, .name = "foreign", .build_id = VORN_BUILD_ID};

@@ -1,11 +1,11 @@
 // A module as somebody else would write one: a function, a class, a constant and a directive.
 #include <cstdlib>
 
-#include "ext/standard/info.h"
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_constants.h"
-#include "vorn_ini.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_ini.h"
+#include "ext/standard/script/info.h"
 
 namespace {
 

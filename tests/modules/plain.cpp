@@ -1,5 +1,5 @@
 // An engine extension that only says its name.
-#include "vorn_extensions.h"
+#include "Vorn/runtime/vorn_extensions.h"
 
 extern "C" {
 vorn_extension_version_info extension_version_info = {VORN_EXTENSION_API_NO, VORN_EXTENSION_BUILD_ID};

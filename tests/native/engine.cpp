@@ -1,5 +1,5 @@
 // The engine runs before the first native test and ends after the last.
-#include "tests/native/engine.h"
+#include "engine.h"
 
 #include <gtest/gtest.h>
 

@@ -2,15 +2,15 @@
 #include <cstdio>
 #include <vector>
 
-#include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_exceptions.h"
-#include "vorn_format.h"
-#include "vorn_gc.h"
-#include "vorn_globals.h"
-#include "vorn_list.h"
-#include "vorn_modules.h"
-#include "vorn_virtual_cwd.h"
+#include "Vorn/base/vorn_format.h"
+#include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/objects/vorn_gc.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "engine.h"
 
 std::string engine_last_error;
 std::string engine_output;

@@ -1,12 +1,12 @@
 // Sizes and offsets that loaded extensions count on.
 #include <gtest/gtest.h>
 
-#include "kiv_streams.h"
-#include "vorn_api.h"
-#include "vorn_extensions.h"
-#include "vorn_globals.h"
-#include "vorn_hash.h"
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_hash.h"
+#include "Vorn/base/vorn_llist.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "main/streams/kiv_streams.h"
 
 static_assert(sizeof(vval) == 16 && offsetof(vval, tag_word) == 8 && offsetof(vval, extra) == 10 &&
               offsetof(vval, aux) == 12);

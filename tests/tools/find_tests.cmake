@@ -69,7 +69,13 @@ endif()
 
 if(kiv_cgi)
   list(APPEND environment ${for_scripts})
+  # Every folder in tests/ is a room. One further down is a room if it has tests, and else holds what scripts include.
   file(GLOB rooms RELATIVE ${root}/tests ${root}/tests/*)
+  file(GLOB_RECURSE tests RELATIVE ${root}/tests ${root}/tests/*.out ${root}/tests/*_test.sh)
+  list(TRANSFORM tests REPLACE "/[^/]*$" "")
+  list(APPEND rooms ${tests})
+  list(REMOVE_DUPLICATES rooms)
+  list(REMOVE_ITEM rooms shared)
   foreach(room IN LISTS rooms)
     file(GLOB scripts RELATIVE ${root} ${root}/tests/${room}/*.kiv)
     keep_wanted(scripts)

@@ -3,7 +3,7 @@
 // The date library: proleptic Gregorian calendar, time zones, instants, intervals and the reading of date texts.
 // Records are request memory and nothing here raises an engine error of its own; what can fail says so by its result.
 
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
 
 #define DATELIB_VERSION "2018.04"
 

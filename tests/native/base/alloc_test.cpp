@@ -1,5 +1,5 @@
 // The request heap. Each test works on a heap of its own.
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "Vorn/base/vorn_errors.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
 
 namespace {
 

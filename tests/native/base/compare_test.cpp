@@ -4,10 +4,10 @@
 #include <climits>
 #include <cmath>
 
-#include "tests/native/base/values.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_operators.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
-#include "vorn_operators.h"
+#include "values.h"
 
 namespace {
 

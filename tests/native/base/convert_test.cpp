@@ -3,12 +3,12 @@
 
 #include <cmath>
 
-#include "tests/native/base/values.h"
+#include "Vorn/base/vorn_convert.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_convert.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
-#include "vorn_list.h"
+#include "values.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "vorn_format.h"
+#include "Vorn/base/vorn_format.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,9 @@
 #include <fstream>
 #include <random>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_smart_str.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
-#include "vorn_smart_str.h"
 
 namespace {
 

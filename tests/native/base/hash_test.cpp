@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "vorn_hash.h"
+#include "Vorn/base/vorn_hash.h"
 
 namespace {
 

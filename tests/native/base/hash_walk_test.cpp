@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_sort.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
-#include "vorn_sort.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Linked list and stacks.
-#include "vorn_llist.h"
+#include "Vorn/base/vorn_llist.h"
 
 #include <gtest/gtest.h>
 

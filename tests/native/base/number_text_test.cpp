@@ -1,4 +1,4 @@
-#include "vorn_strtod.h"
+#include "Vorn/base/vorn_strtod.h"
 
 #include <gtest/gtest.h>
 

@@ -1,14 +1,14 @@
 // Every operator's corner values.
-#include "vorn_operators.h"
+#include "Vorn/base/vorn_operators.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 
-#include "tests/native/base/values.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/vm/vorn_opcodes.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
-#include "vorn_opcodes.h"
+#include "values.h"
 
 namespace {
 

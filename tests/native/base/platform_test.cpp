@@ -1,4 +1,4 @@
-#include "vorn_platform.h"
+#include "Vorn/base/vorn_platform.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The order in which equal elements end is part of the language; so are the comparisons on the way there.
-#include "vorn_sort.h"
+#include "Vorn/base/vorn_sort.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 // Counted strings, interning, builders.
-#include "vorn_string.h"
+#include "Vorn/base/vorn_string.h"
 
 #include <gtest/gtest.h>
 
-#include "vorn_hash.h"
-#include "vorn_smart_str.h"
+#include "Vorn/base/vorn_hash.h"
+#include "Vorn/base/vorn_smart_str.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // Counting, releasing and destroying values.
-#include "vorn_types.h"
+#include "Vorn/base/vorn_types.h"
 
 #include <gtest/gtest.h>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_hash.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
-#include "vorn_hash.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "vorn_hash.h"
-#include "vorn_objects.h"
+#include "Vorn/base/vorn_hash.h"
+#include "Vorn/objects/vorn_objects.h"
 
 struct test_value : vval {
     test_value() : vval{} { set_null(); }

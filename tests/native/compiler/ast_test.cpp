@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/code.h"
+#include "code.h"
 
 // A function as its declaration leaves it: stored under a key of its own, with the declaring instruction last.
 static void declare(code_under_test& file, const char* name, const unsigned char* place) {

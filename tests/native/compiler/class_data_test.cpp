@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/compiler/vorn_gen.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_gen.h"
 
 using namespace std::string_view_literals;
 

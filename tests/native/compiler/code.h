@@ -3,9 +3,9 @@
 
 #include <string>
 
+#include "Vorn/compiler/vorn_gen.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "vorn_gen.h"
 
 struct code_under_test {
     vorn_op_array code;

@@ -5,10 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "tests/native/compiler/source.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "source.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_globals.h"
 
 using namespace std::string_literals;
 

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "source.h"
 #include "tests/native/base/values.h"
-#include "tests/native/compiler/source.h"
 #include "tests/native/engine.h"
-#include "vorn_constants.h"
-#include "vorn_errors.h"
 
 namespace {
 

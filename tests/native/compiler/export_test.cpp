@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/source.h"
+#include "Vorn/base/vorn_errors.h"
+#include "source.h"
 #include "tests/native/engine.h"
-#include "vorn_errors.h"
 
 namespace {
 

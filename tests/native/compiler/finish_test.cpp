@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/code.h"
+#include "code.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/code.h"
-#include "tests/native/compiler/source.h"
-#include "vorn_constants.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "code.h"
+#include "source.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <regex>
 #include <vector>
 
-#include "tests/native/compiler/code.h"
-#include "vorn_api.h"
-#include "vorn_globals.h"
-#include "vorn_modules.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "code.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/source.h"
+#include "source.h"
 #include "tests/native/engine.h"
 
 namespace {

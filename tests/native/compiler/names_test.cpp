@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/compiler/code.h"
-#include "tests/native/compiler/source.h"
+#include "code.h"
+#include "source.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "tests/native/compiler/source.h"
+#include "source.h"
 
+#include "Vorn/objects/throwable.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "throwable.h"
-#include "vorn_globals.h"
 
 std::string take_exception() {
     vorn_object* exception = executor_globals.exception;

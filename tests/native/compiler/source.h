@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "vorn_language_scanner.h"
+#include "Vorn/compiler/vorn_language_scanner.h"
 
 // "T_ECHO T_LNUMBER:1 ;", each with its line in front where it changes: "1| T_ECHO 2| T_LNUMBER:1". grammar: as the
 // grammar sees them, without whitespace and comments. Code begins without an open tag, files with text outside the

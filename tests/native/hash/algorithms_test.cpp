@@ -1,6 +1,6 @@
+#include "digests.h"
 #include "ext/hash/kiv_hash.h"
-#include "ext/standard/md5.h"
-#include "tests/native/hash/digests.h"
+#include "ext/hash/md5.h"
 
 #include <gtest/gtest.h>
 

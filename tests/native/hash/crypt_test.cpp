@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-#include "ext/standard/crypt.h"
+#include "ext/standard/crypt/crypt.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "tests/native/main/host.h"
+#include "host.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "tests/native/main/host.h"
+#include "host.h"
 
 void host_test::SetUp() {
     sent.clear();

@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "kiv_output.h"
+#include "main/kiv_output.h"
+#include "main/zovu.h"
 #include "tests/native/engine.h"
-#include "zovu.h"
 
 struct host_test : testing::Test {
     static inline std::string sent; // headers and body, as the front end gets them

@@ -1,9 +1,9 @@
 // The printers of the information page, as HTML and as text.
-#include "ext/standard/info.h"
+#include "ext/standard/script/info.h"
 
 #include <gmock/gmock.h>
 
-#include "tests/native/main/host.h"
+#include "host.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/native/main/host.h"
+#include "host.h"
 
 static std::vector<std::string> logged;
 

@@ -1,12 +1,12 @@
 // Socket addresses as text and back, and connections with a time limit, on the loopback.
-#include "kiv_network.h"
+#include "main/kiv_network.h"
 
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
 
-#include "tests/native/main/host.h"
+#include "host.h"
 
 using std::string;
 

@@ -1,8 +1,8 @@
 // What native handlers meet in the output layer; scripts test the rest.
-#include "tests/native/main/host.h"
+#include "host.h"
 
-#include "vorn_api.h"
-#include "vorn_globals.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 
 namespace {
 

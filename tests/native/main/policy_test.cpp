@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "tests/native/main/host.h"
-#include "vorn_virtual_cwd.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "host.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The server interface: who reads a request's body, and what the request may say about itself.
+#include "Vorn/runtime/vorn_api.h"
 #include "tests/native/streams/streams.h"
-#include "vorn_api.h"
 
 namespace {
 

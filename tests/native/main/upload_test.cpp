@@ -1,5 +1,5 @@
 // Forms with files: what becomes of their parts.
-#include "kiv_upload.h"
+#include "main/kiv_upload.h"
 
 #include <sys/resource.h>
 
@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "tests/native/main/host.h"
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "host.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 #include <string>
 #include <string_view>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_inheritance.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
-#include "vorn_inheritance.h"
 
 struct test_param {
     std::string_view name;

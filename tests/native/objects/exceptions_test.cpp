@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/objects/vorn_interfaces.h"
 #include "tests/native/runtime/native_call.h"
-#include "vorn_compile.h"
-#include "vorn_interfaces.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/objects/class_builder.h"
-#include "vorn.h"
+#include "Vorn/runtime/vorn.h"
+#include "class_builder.h"
 
 namespace {
 

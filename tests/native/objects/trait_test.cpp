@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/objects/class_builder.h"
+#include "class_builder.h"
 
 namespace {
 

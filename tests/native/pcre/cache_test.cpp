@@ -1,9 +1,9 @@
 // What the cache of compiled patterns keeps, and for how long.
 #include <gtest/gtest.h>
 
+#include "Vorn/runtime/vorn_modules.h"
 #include "ext/pcre/kiv_pcre.h"
 #include "tests/native/engine.h"
-#include "vorn_modules.h"
 
 extern "C" vorn_module_entry pcre_module;
 

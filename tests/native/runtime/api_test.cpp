@@ -3,8 +3,8 @@
 
 #include <climits>
 
+#include "Vorn/runtime/vorn_list.h"
 #include "tests/native/objects/class_builder.h"
-#include "vorn_list.h"
 
 namespace {
 

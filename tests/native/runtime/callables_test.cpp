@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "Vorn/objects/vorn_closures.h"
+#include "native_call.h"
 #include "tests/native/objects/class_builder.h"
-#include "tests/native/runtime/native_call.h"
-#include "vorn_closures.h"
 
 namespace {
 

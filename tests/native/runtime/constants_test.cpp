@@ -1,11 +1,11 @@
-#include "vorn_constants.h"
+#include "Vorn/runtime/vorn_constants.h"
 
 #include <gtest/gtest.h>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
 
 namespace {
 

@@ -3,12 +3,12 @@
 
 #include <utility>
 
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_ini.h"
+#include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_globals.h"
-#include "vorn_ini.h"
-#include "vorn_modules.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // The engine's own directives and the steps of its life.
 #include <gtest/gtest.h>
 
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_ini.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_globals.h"
-#include "vorn_ini.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
 
 #include <gmock/gmock.h>
 
 #include <cstdio>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_probes.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
-#include "vorn_probes.h"
 
 TEST(Errors, GuardsNestAndCatchFatalErrors) {
     jmp_buf* outer = executor_globals.bailout;

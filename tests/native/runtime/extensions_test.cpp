@@ -1,12 +1,12 @@
-#include "vorn_extensions.h"
+#include "Vorn/runtime/vorn_extensions.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
+#include "Vorn/runtime/vorn.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
 
 namespace {
 

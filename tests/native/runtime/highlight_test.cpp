@@ -1,12 +1,12 @@
-#include "vorn_highlight.h"
+#include "Vorn/runtime/vorn_highlight.h"
 
 #include <gtest/gtest.h>
 
 #include <utility>
 
+#include "Vorn/compiler/vorn_language_scanner.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_globals.h"
-#include "vorn_language_scanner.h"
 
 namespace {
 

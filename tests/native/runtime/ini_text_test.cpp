@@ -5,12 +5,12 @@
 #include <filesystem>
 #include <fstream>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_ini.h"
 #include "tests/native/base/values.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_ini.h"
 
 using namespace std::string_literals;
 

@@ -1,16 +1,16 @@
-#include "vorn_modules.h"
+#include "Vorn/runtime/vorn_modules.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/runtime/vorn_list.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_api.h"
-#include "vorn_compile.h"
-#include "vorn_constants.h"
-#include "vorn_errors.h"
-#include "vorn_globals.h"
-#include "vorn_list.h"
 
 namespace {
 

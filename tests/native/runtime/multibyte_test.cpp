@@ -1,10 +1,10 @@
-#include "vorn_multibyte.h"
+#include "Vorn/runtime/vorn_multibyte.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "vorn_compile.h"
+#include "Vorn/compiler/vorn_compile.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 
 #include <initializer_list>
 
+#include "Vorn/objects/throwable.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/frame.h"
 #include "tests/native/engine.h"
-#include "throwable.h"
-#include "vorn_api.h"
 
 struct native_call {
     vorn_function function{};

@@ -1,11 +1,11 @@
 // Every way to read a parameter, with letters and by type: both must take the same and say the same.
-#include "vorn_parameters.h"
+#include "Vorn/runtime/vorn_parameters.h"
 
 #include <gtest/gtest.h>
 
+#include "Vorn/runtime/vorn_list.h"
+#include "native_call.h"
 #include "tests/native/objects/class_builder.h"
-#include "tests/native/runtime/native_call.h"
-#include "vorn_list.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Values as text, and text made from formats.
 #include <gtest/gtest.h>
 
+#include "Vorn/runtime/vorn.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn.h"
-#include "vorn_api.h"
-#include "vorn_globals.h"
 
 using namespace std::literals;
 

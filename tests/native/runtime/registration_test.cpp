@@ -1,11 +1,11 @@
 // Functions and classes that native code registers.
-#include "vorn_api.h"
+#include "Vorn/runtime/vorn_api.h"
 
 #include <gtest/gtest.h>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
 
 namespace {
 

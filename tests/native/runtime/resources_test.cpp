@@ -1,9 +1,9 @@
-#include "vorn_list.h"
+#include "Vorn/runtime/vorn_list.h"
 
 #include <gtest/gtest.h>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_globals.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <fstream>
 #include <thread>
 
-#include "vorn.h"
+#include "Vorn/runtime/vorn.h"
 
 namespace {
 

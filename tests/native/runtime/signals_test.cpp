@@ -1,12 +1,12 @@
-#include "vorn_signal.h"
+#include "Vorn/runtime/vorn_signal.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <string>
 
-#include "vorn_compile.h"
-#include "vorn_errors.h"
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The virtual working directory: how paths resolve, and what the cache keeps of them.
-#include "vorn_virtual_cwd.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "vorn_alloc.h"
+#include "Vorn/base/vorn_alloc.h"
 
 namespace fs = std::filesystem;
 

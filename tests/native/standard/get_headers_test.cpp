@@ -1,10 +1,12 @@
 // get_headers, with a wrapper in the place of the one for HTTP.
 #include <gtest/gtest.h>
 
-#include "standard/file.h"
-#include "standard/standard.h"
+#include "ext/standard/files/file.h"
+#include "ext/standard/standard.h"
 #include "tests/native/runtime/native_call.h"
 #include "tests/native/streams/streams.h"
+
+extern const vorn_function_entry kiv_functions_url[];
 
 namespace {
 

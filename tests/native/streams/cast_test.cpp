@@ -2,7 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "tests/native/streams/streams.h"
+#include "streams.h"
 
 using Casts = stream_test;
 

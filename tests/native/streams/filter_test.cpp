@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "tests/native/streams/streams.h"
+#include "streams.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "memory.h"
-#include "tests/native/streams/streams.h"
+#include "main/streams/memory.h"
+#include "streams.h"
 
 namespace {
 

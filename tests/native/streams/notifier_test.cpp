@@ -1,7 +1,9 @@
-#include "standard/file.h"
-#include "standard/standard.h"
-#include "tests/native/streams/streams.h"
-#include "vorn_execute.h"
+#include "Vorn/vm/vorn_execute.h"
+#include "ext/standard/files/file.h"
+#include "ext/standard/standard.h"
+#include "streams.h"
+
+extern const vorn_function_entry kiv_functions_streams[];
 
 namespace {
 

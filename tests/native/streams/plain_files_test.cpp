@@ -2,8 +2,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "tests/native/streams/streams.h"
-#include "vorn_globals.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "streams.h"
 
 using PlainFiles = stream_test;
 

@@ -1,7 +1,7 @@
 #include <unistd.h>
 
-#include "stream_calls.h"
-#include "tests/native/streams/streams.h"
+#include "main/streams/stream_calls.h"
+#include "streams.h"
 
 using ReadWrite = stream_test;
 

@@ -1,9 +1,11 @@
-#include "tests/native/streams/streams.h"
+#include "streams.h"
 
 #include <cstdlib>
 
-#include "standard/standard.h"
-#include "vorn_globals.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/standard.h"
+
+extern const kiv_submodule kiv_submodule_file;
 
 [[maybe_unused]] static const bool started = engine_at_startup([] {
     kiv_stream_layer_startup(0);

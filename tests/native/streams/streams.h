@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "kiv_streams.h"
-#include "standard/basic_globals.h"
+#include "ext/standard/basic_globals.h"
+#include "main/streams/kiv_streams.h"
 #include "tests/native/main/host.h"
 
 struct stream_test : host_test {

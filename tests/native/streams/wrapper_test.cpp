@@ -3,8 +3,8 @@
 #include <unistd.h>
 #include <utime.h>
 
-#include "tests/native/streams/streams.h"
-#include "vorn_globals.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "streams.h"
 
 namespace {
 

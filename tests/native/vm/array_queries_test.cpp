@@ -1,9 +1,9 @@
 // count() and in_array(): instructions of their own, as soon as functions by these names exist.
 #include <gtest/gtest.h>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_execute.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_execute.h"
 
 namespace {
 

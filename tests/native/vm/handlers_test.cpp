@@ -1,9 +1,9 @@
 // What extensions do with the handlers of finished code.
 #include <gtest/gtest.h>
 
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_globals.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Handlers of extensions that run before an instruction or in its place.
 #include <gtest/gtest.h>
 
+#include "Vorn/base/vorn_errors.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_execute.h"
 #include "tests/native/engine.h"
-#include "vorn_compile.h"
-#include "vorn_errors.h"
-#include "vorn_execute.h"
 
 namespace {
 

@@ -1,9 +1,0 @@
-// Variables from array elements, and arrays from variables.
-#pragma once
-
-#include "vorn_types.h"
-
-extern "C" {
-// A new string of the prefix, "_" if asked for, and the name.
-int kiv_prefix_varname(vval* result, vval* prefix, const char* name, size_t length, bool add_underscore);
-}

@@ -1,0 +1,137 @@
+// What the functions over arrays have in common: taking lists, and sharing their keys and values with results.
+#pragma once
+
+#include <algorithm>
+
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/runtime/vorn_parameters.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "main/kiv.h"
+
+inline void kiv_check_nesting() {
+    if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
+}
+
+// The argument's list, null when it isn't one. Script code that runs meanwhile can't change a list that an argument
+// holds, but for one behind a reference and the table of global variables: the argument gets its own of these. No list
+// has indirect elements then.
+inline vorn_array* kiv_take_list(vval* argument) {
+    if (VORN_UNLIKELY(argument->is_reference())) {
+        vval value;
+        vval_copy_deref(&value, argument);
+        vval_replace(argument, &value);
+    }
+    if (!argument->is_array()) return nullptr;
+    if (VORN_UNLIKELY(argument->arr == &executor_globals.symbol_table)) {
+        vval copy;
+        copy.set_new_array(vorn_array_dup(argument->arr));
+        vval_replace(argument, &copy);
+    }
+    return argument->arr;
+}
+
+// A mark for read_args: an array that is walked, as kiv_take_list gives it.
+struct kiv_list_parameter {
+    vorn_array*& to;
+    VORN_INLINE bool take(vval* arg) const {
+        return arg->is_array() && arg->arr != &executor_globals.symbol_table && (to = arg->arr, true);
+    }
+    bool convert(vval* arg, uint32_t number) const {
+        return vorn_require_arg(arg, number, VVAL_ARRAY) && (to = kiv_take_list(arg));
+    }
+};
+inline kiv_list_parameter as_list(vorn_array*& list) { return {list}; }
+
+// For any number of lists, the first being argument number `from`. False, after a warning, when one isn't an array.
+inline bool kiv_take_lists(std::span<vval> arguments, int from = 1) {
+    for (vval& argument : arguments) {
+        if (kiv_take_list(&argument)) continue;
+        kiv_error_docref0(nullptr, E_WARNING, "Expected parameter %d to be an array, %s given",
+                          static_cast<int>(&argument - arguments.data()) + from, vorn_vval_type_name(&argument));
+        return false;
+    }
+    return true;
+}
+
+inline vorn_array* kiv_one_more_holder(vorn_array* list) {
+    if (!list->is_immutable()) ++list->gc.refcount;
+    return list;
+}
+
+// For a new table that takes what several have. More than any can hold is refused when the table is made.
+inline uint32_t kiv_table_size(uint64_t count) { return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)); }
+
+// The element's key as a value with a holder of its own.
+inline vval kiv_key_value(const vorn_hash_bucket& element) {
+    vval key;
+    if (element.key) key.set_string(vorn_string_copy(element.key));
+    else key.set_long(static_cast<int64_t>(element.h));
+    return key;
+}
+
+// The element's value with a holder more. A reference stays one only where others share it, too.
+VORN_INLINE vval kiv_shared_value(const vorn_hash_bucket& element, const vorn_array* list) {
+    vval value;
+    vorn_hash_copy_element(&value, &element.val, list);
+    return value;
+}
+
+inline vval* kiv_find_same_key(const vorn_array* list, const vorn_hash_bucket& element) {
+    return element.key ? vorn_hash_find(list, element.key) : vorn_hash_index_find(list, element.h);
+}
+
+// The element's value as text, with a holder.
+inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
+    return vval_get_string(const_cast<vval*>(vval_deref(&element.val)));
+}
+// Enters it in a set of texts; false when it is there already.
+inline bool kiv_add_text(vorn_array* set, const vorn_hash_bucket& element) {
+    vorn_string* text = kiv_text_of(element);
+    vval mark;
+    mark.set_null();
+    bool is_new = vorn_hash_add(set, text, &mark);
+    vorn_string_release(text);
+    return is_new;
+}
+
+// Stores a value (its holder moves along) under the element's own key.
+inline void kiv_update_same_key(vorn_array* to, const vorn_hash_bucket& element, vval value) {
+    if (element.key) vorn_hash_update(to, element.key, &value);
+    else vorn_hash_index_update(to, element.h, &value);
+}
+// The same where the key is surely new.
+inline void kiv_add_same_key(vorn_array* to, const vorn_hash_bucket& element, vval value) {
+    if (element.key) vorn_hash_add_new(to, element.key, &value);
+    else vorn_hash_index_add_new(to, element.h, &value);
+}
+
+inline void kiv_delete_same_key(vorn_array* from, const vorn_hash_bucket& element) {
+    if (element.key) vorn_hash_del(from, element.key);
+    else vorn_hash_index_del(from, element.h);
+}
+
+// Stores a value (its holder moves along) under the next free key, or warns that there is none.
+inline void kiv_append(vorn_array* to, vval value) {
+    if (vorn_hash_next_index_insert(to, &value)) return;
+    vval_release(&value);
+    vorn_error(E_WARNING, "Cannot add element to the array as the next element is already occupied");
+}
+
+// Writes a new list from keys 0 on, without a look at its state for each value. Its size must be enough.
+struct kiv_list_writer {
+    vorn_array* list;
+    uint32_t at;
+
+    explicit kiv_list_writer(uint32_t size) : list(vorn_new_array(size)), at(0) { vorn_hash_real_init_packed(list); }
+    VORN_INLINE void add(vval value) {
+        vorn_hash_bucket* bucket = list->data + at;
+        bucket->h = at++;
+        bucket->key = nullptr;
+        vval_move(&bucket->val, &value);
+    }
+    vorn_array* end() {
+        list->used = list->count = at;
+        list->next_free = at;
+        return list;
+    }
+};

@@ -1,0 +1,249 @@
+// Intersections and differences: which elements of the first array the others have, all of them or none.
+#include <algorithm>
+
+#include "Vorn/base/vorn_sort.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "elements.h"
+#include "ext/standard/standard.h"
+#include "sort.h"
+
+namespace {
+
+enum class keys { ignored, looked_up, by_callback };
+enum class values { ignored, as_text, by_callback };
+
+// ---- where keys are looked up ----
+
+// The running function's arrays and what their values are compared by; null: not at all.
+vorn_array* look_up(std::span<vval> lists, vorn_value_compare_func compare, bool want_difference) {
+    vorn_array *first = lists[0].arr, *result = vorn_new_array();
+    auto is_in = [=](const vorn_array* list, const vorn_hash_bucket& element) {
+        vval* found = kiv_find_same_key(list, element);
+        return found && (!compare || compare(const_cast<vval*>(&element.val), found) == 0);
+    };
+    for (const vorn_hash_bucket& element : vorn_each(first)) {
+        bool fails = std::ranges::any_of(lists.subspan(1),
+                                         [&](const vval& list) { return is_in(list.arr, element) == want_difference; });
+        if (!fails) kiv_add_same_key(result, element, kiv_shared_value(element, first));
+    }
+    return result;
+}
+
+// ---- where lists are sorted and walked together ----
+
+// A comparison and the callback that it asks, if any.
+struct comparator {
+    vorn_bucket_compare_func compare = nullptr;
+    vorn_callable* callback = nullptr;
+
+    int operator()(const vorn_hash_bucket* a, const vorn_hash_bucket* b) const {
+        if (!callback) return compare(a, b);
+        kiv_swap_comparator(callback);
+        int order = compare(a, b);
+        kiv_swap_comparator(callback);
+        return order;
+    }
+};
+
+// Copies of a list's elements in order, and how far the walk has come.
+struct sorted_list {
+    vorn_hash_bucket *begin, *at, *end;
+
+    bool is_over() const { return at == end; }
+};
+
+sorted_list sort_list(const vorn_array* list, const comparator& order) {
+    auto* elements = emalloc_array<vorn_hash_bucket>(list->count);
+    vorn_hash_bucket* end = elements;
+    for (const vorn_hash_bucket& element : vorn_each(list)) *end++ = element;
+    if (order.callback) kiv_swap_comparator(order.callback);
+    vorn_sort(elements, list->count, sizeof *elements, reinterpret_cast<vorn_sort_compare_func>(order.compare),
+              vorn_hash_bucket_swap);
+    if (order.callback) kiv_swap_comparator(order.callback);
+    return {elements, elements, end};
+}
+
+// By values only, by keys only, or by both: then `order` is that of the keys and `also` compares values.
+struct sorted_walk {
+    vorn_array* result;
+    sorted_list first;
+    std::span<sorted_list> others;
+    comparator order;
+    comparator also;
+    bool by_value;
+
+    // Ends the treatment of the current element. Others with the same value go the same way.
+    void finish(bool is_kept) {
+        do {
+            if (!is_kept) kiv_delete_same_key(result, *first.at);
+            ++first.at;
+        } while (by_value && !first.is_over() && order(first.at - 1, first.at) == 0);
+    }
+
+    // Moves the other list on to where the current element would be. 0: it is there.
+    int advance(sorted_list& other) {
+        int c = 1;
+        while (!other.is_over() && (c = order(first.at, other.at)) > 0) ++other.at;
+        if (c == 0 && also.compare && also(first.at, other.at) != 0) c = 1;
+        return c;
+    }
+
+    void intersect() {
+        while (!first.is_over()) {
+            int c = 0;
+            for (sorted_list& other : others) {
+                c = advance(other);
+                if (other.is_over()) {
+                    while (!first.is_over()) kiv_delete_same_key(result, *first.at++);
+                    return;
+                }
+                if (c == 0) {
+                    ++other.at;
+                    continue;
+                }
+                do kiv_delete_same_key(result, *first.at++);
+                while (by_value && !first.is_over() && order(first.at, other.at) < 0);
+                break;
+            }
+            if (c == 0) finish(true);
+        }
+    }
+
+    // Keys are looked for from the start each time: their callback may tell only whether two are equal.
+    bool has_key(const sorted_list& other) {
+        for (const vorn_hash_bucket* element = other.begin; element != other.end; ++element)
+            if (order(first.at, element) == 0) return !also.compare || also(first.at, element) == 0;
+        return false;
+    }
+
+    bool has_value(sorted_list& other) {
+        if (advance(other) != 0) return false;
+        ++other.at;
+        return true;
+    }
+
+    void subtract() {
+        while (!first.is_over())
+            finish(std::ranges::none_of(
+                others, [this](sorted_list& other) { return by_value ? has_value(other) : has_key(other); }));
+    }
+};
+
+vorn_array* walk_sorted(std::span<vval> lists, const comparator& by_key, const comparator& by_value,
+                        bool want_difference) {
+    const comparator& order = by_key.compare ? by_key : by_value;
+    auto* sorted = emalloc_array<sorted_list>(lists.size());
+    for (size_t i = 0; i < lists.size(); i++) sorted[i] = sort_list(lists[i].arr, order);
+    sorted_walk walk{vorn_array_dup(lists[0].arr),
+                     sorted[0],
+                     {sorted + 1, lists.size() - 1},
+                     order,
+                     by_key.compare ? by_value : comparator{},
+                     !by_key.compare};
+    want_difference ? walk.subtract() : walk.intersect();
+    for (size_t i = 0; i < lists.size(); i++) _efree(sorted[i].begin);
+    _efree(sorted);
+    return walk.result;
+}
+
+// ---- differences of plain values ----
+
+// A single value is compared with the others one by one.
+vorn_array* subtract_from_one(vorn_array* single, std::span<vval> others) {
+    vorn_string* wanted = kiv_text_of(*vorn_each(single).begin());
+    bool is_found = std::ranges::any_of(others, [=](const vval& list) {
+        for (const vorn_hash_bucket& element : vorn_each(list.arr)) {
+            vorn_string* text = kiv_text_of(element);
+            bool is_same = vorn_string_equals(text, wanted);
+            vorn_string_release(text);
+            if (is_same) return true;
+        }
+        return false;
+    });
+    vorn_string_release(wanted);
+    return is_found ? const_cast<vorn_array*>(&vorn_empty_array) : kiv_one_more_holder(single);
+}
+
+vorn_array* subtract_texts(std::span<vval> lists) {
+    vorn_array* first = lists[0].arr;
+    auto others = lists.subspan(1);
+    if (first->count == 0) return const_cast<vorn_array*>(&vorn_empty_array);
+    if (first->count == 1) return subtract_from_one(first, others);
+    uint64_t excluded_count = 0;
+    for (const vval& other : others) excluded_count += other.arr->count;
+    if (excluded_count == 0) return kiv_one_more_holder(first);
+
+    vorn_array excluded;
+    vorn_hash_init(&excluded, kiv_table_size(excluded_count), nullptr);
+    for (const vval& other : others)
+        for (const vorn_hash_bucket& element : vorn_each(other.arr)) kiv_add_text(&excluded, element);
+    vorn_array* result = vorn_new_array(first->count);
+    for (const vorn_hash_bucket& element : vorn_each(first)) {
+        vorn_string* text = kiv_text_of(element);
+        if (!vorn_hash_exists(&excluded, text)) kiv_add_same_key(result, element, kiv_shared_value(element, first));
+        vorn_string_release(text);
+    }
+    vorn_hash_destroy(&excluded);
+    return result;
+}
+
+// ---- script functions ----
+
+enum result_kind { INTERSECT, DIFFERENCE };
+
+template <result_kind Kind, keys Keys, values Values> void set_function(vorn_execute_data* frame, vval* return_value) {
+    constexpr bool asks_for_keys = Keys == keys::by_callback, asks_for_values = Values == values::by_callback;
+    constexpr int required = 2 + asks_for_keys + asks_for_values;
+    const int given = static_cast<int>(frame->num_args());
+    if (given < required)
+        return kiv_error_docref0(nullptr, E_WARNING, "at least %d parameters are required, %d given", required, given);
+    std::span<vval> lists;
+    vorn_callable key_callback, value_callback;
+    bool is_read;
+    if constexpr (asks_for_keys && asks_for_values) is_read = read_args(frame, lists, value_callback, key_callback);
+    else if constexpr (asks_for_keys) is_read = read_args(frame, lists, key_callback);
+    else if constexpr (asks_for_values) is_read = read_args(frame, lists, value_callback);
+    else is_read = read_args(frame, lists);
+    if (!is_read || !kiv_take_lists(lists)) return;
+
+    if constexpr (Keys == keys::looked_up && asks_for_values) {
+        kiv_swap_comparator(&value_callback);
+        return_value->set_array(look_up(lists, kiv_compare_cells_by_callback, Kind == DIFFERENCE));
+        kiv_swap_comparator(&value_callback);
+    } else if constexpr (Keys == keys::looked_up) {
+        auto compare = Values == values::as_text ? string_compare_function : nullptr;
+        return_value->set_array(look_up(lists, compare, Kind == DIFFERENCE));
+    } else if constexpr (Kind == DIFFERENCE && Keys == keys::ignored && Values == values::as_text) {
+        return_value->set_array(subtract_texts(lists));
+    } else {
+        comparator by_key, by_value;
+        if (asks_for_keys) by_key = {kiv_compare_keys_by_callback, &key_callback};
+        if (asks_for_values) by_value = {kiv_compare_values_by_callback, &value_callback};
+        else if (Values == values::as_text) by_value = {kiv_sort_value_comparator(SORT_STRING, false), nullptr};
+        return_value->set_array(walk_sorted(lists, by_key, by_value, Kind == DIFFERENCE));
+    }
+}
+
+constexpr auto args_plain = args(2, arg("arr1"), arg("arrays").rest());
+
+} // namespace
+
+extern const vorn_function_entry kiv_functions_array_sets[] = {
+    function("array_intersect", set_function<INTERSECT, keys::ignored, values::as_text>, args_plain),
+    function("array_intersect_key", set_function<INTERSECT, keys::looked_up, values::ignored>, args_plain),
+    function("array_intersect_ukey", set_function<INTERSECT, keys::by_callback, values::ignored>, args_plain),
+    function("array_uintersect", set_function<INTERSECT, keys::ignored, values::by_callback>, args_plain),
+    function("array_intersect_assoc", set_function<INTERSECT, keys::looked_up, values::as_text>, args_plain),
+    function("array_intersect_uassoc", set_function<INTERSECT, keys::by_callback, values::as_text>, args_plain),
+    function("array_uintersect_assoc", set_function<INTERSECT, keys::looked_up, values::by_callback>, args_plain),
+    function("array_uintersect_uassoc", set_function<INTERSECT, keys::by_callback, values::by_callback>, args_plain),
+    function("array_diff", set_function<DIFFERENCE, keys::ignored, values::as_text>, args_plain),
+    function("array_diff_key", set_function<DIFFERENCE, keys::looked_up, values::ignored>, args_plain),
+    function("array_diff_ukey", set_function<DIFFERENCE, keys::by_callback, values::ignored>, args_plain),
+    function("array_udiff", set_function<DIFFERENCE, keys::ignored, values::by_callback>, args_plain),
+    function("array_diff_assoc", set_function<DIFFERENCE, keys::looked_up, values::as_text>, args_plain),
+    function("array_diff_uassoc", set_function<DIFFERENCE, keys::by_callback, values::as_text>, args_plain),
+    function("array_udiff_assoc", set_function<DIFFERENCE, keys::looked_up, values::by_callback>, args_plain),
+    function("array_udiff_uassoc", set_function<DIFFERENCE, keys::by_callback, values::by_callback>, args_plain),
+    function_table_end,
+};

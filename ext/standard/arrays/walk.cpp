@@ -1,0 +1,364 @@
+#include "walk.h"
+
+#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/runtime/vorn_api.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "elements.h"
+#include "ext/standard/standard.h"
+#include "main/kiv.h"
+#include "sort.h"
+
+namespace {
+
+// ---- counting ----
+
+// False: there is nothing that counts its elements.
+bool count_object(vval* object, vval* result) {
+    auto* get_count = object->obj->handlers->get_count;
+    if (get_count) {
+        result->set_long(1);
+        if (get_count(object, &result->num) == SUCCESS) return true;
+    }
+    if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
+    vval answer;
+    vorn_call_method(object, nullptr, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
+    if (answer.is_undef()) return true;
+    result->set_long(vval_get_long(&answer));
+    vval_release(&answer);
+    return true;
+}
+
+void fn_count(vorn_execute_data* frame, vval* return_value) {
+    vval* value;
+    int64_t mode = COUNT_NORMAL;
+    if (!read_args(frame, value, OPTIONAL, mode)) return;
+    value = vval_deref(value);
+    if (value->is_array())
+        return return_value->set_long(mode == COUNT_RECURSIVE ? kiv_count_recursive(value->arr)
+                                                              : vorn_array_count(value->arr));
+    if (value->is_object() && count_object(value, return_value)) return;
+    kiv_error_docref0(nullptr, E_WARNING, "Parameter must be an array or an object that implements Countable");
+    return_value->set_long(!value->is_null());
+}
+
+// ---- the internal pointer ----
+
+using Move = int (*)(const vorn_array* list, vorn_hash_position* at);
+
+int to_first(const vorn_array* list, vorn_hash_position* at) {
+    vorn_hash_internal_pointer_reset_ex(list, at);
+    return SUCCESS;
+}
+int to_last(const vorn_array* list, vorn_hash_position* at) {
+    vorn_hash_internal_pointer_end_ex(list, at);
+    return SUCCESS;
+}
+
+// The value here; declared properties that were unset are passed over. Null behind the end.
+template <Move further> vval* value_from(const vorn_array* list, vorn_hash_position* at) {
+    for (;;) {
+        vval* value = vorn_hash_get_current_data_ex(list, at);
+        if (!value) return nullptr;
+        value = vval_follow(value);
+        if (!value->is_undef()) return value;
+        further(list, at);
+    }
+}
+
+void return_value_or_false(vval* return_value, const vval* value) {
+    if (value) vval_copy_deref(return_value, value);
+    else return_value->set_false();
+}
+
+template <Move move, Move further> void move_pointer(vorn_execute_data* frame, vval* return_value) {
+    vorn_array* list;
+    if (!read_args(frame, writable(array_or_object(list)))) return;
+    move(list, &list->internal_pointer);
+    return_value_or_false(return_value, value_from<further>(list, &list->internal_pointer));
+}
+
+void fn_current(vorn_execute_data* frame, vval* return_value) {
+    vorn_array* list;
+    if (!read_args(frame, array_or_object(list))) return;
+    vorn_hash_position at = list->internal_pointer;
+    return_value_or_false(return_value, value_from<vorn_hash_move_forward_ex>(list, &at));
+}
+
+void fn_key(vorn_execute_data* frame, vval* return_value) {
+    vorn_array* list;
+    if (!read_args(frame, array_or_object(list))) return;
+    vorn_hash_position at = list->internal_pointer;
+    value_from<vorn_hash_move_forward_ex>(list, &at);
+    vorn_hash_get_current_key_vval_ex(list, return_value, &at);
+}
+
+// ---- extremes ----
+
+// Does the value take the place of the best one so far? What is equal doesn't.
+template <bool maximum> bool is_better(vval* value, vval* best) {
+    vval answer;
+    if (maximum) return is_smaller_or_equal_function(&answer, value, best) == SUCCESS && answer.is_false();
+    return is_smaller_function(&answer, value, best) == SUCCESS && answer.is_true();
+}
+
+template <bool maximum> void fn_extreme(vorn_execute_data* frame, vval* return_value) {
+    std::span<vval> args;
+    if (!read_args(frame, at_least_one(args))) return;
+    if (args.size() > 1) {
+        vval* best = &args[0];
+        for (vval& value : args.subspan(1))
+            if (is_better<maximum>(&value, best)) best = &value;
+        return vval_copy_deref(return_value, best);
+    }
+    vval* list = vval_deref(&args[0]);
+    if (!list->is_array())
+        return kiv_error_docref0(nullptr, E_WARNING, "When only one parameter is given, it must be an array");
+    vval* best = vorn_hash_minmax(list->arr, kiv_sort_value_comparator(SORT_REGULAR, false), maximum);
+    if (best) return vval_copy_deref(return_value, vval_follow(best));
+    kiv_error_docref0(nullptr, E_WARNING, "Array must contain at least one element");
+    return_value->set_false();
+}
+
+// ---- walks ----
+
+// An array being walked, with the one that it was met in.
+struct level {
+    const vorn_reference* array; // null: the outermost
+    const level* outer;
+
+    bool holds(const vorn_reference* other) const {
+        for (const level* l = this; l; l = l->outer)
+            if (l->array == other) return true;
+        return false;
+    }
+};
+
+vorn_array* properties_of(vval* object) {
+    auto* get_properties = object->obj->handlers->get_properties;
+    return get_properties ? get_properties(object) : nullptr;
+}
+
+// The array or the properties, where nobody else has them, and the place that the iterator keeps in them. Null when the
+// variable holds something else now.
+vorn_array* elements_at(vval* value, uint32_t iterator, vorn_hash_position* at) {
+    if (value->is_array()) {
+        *at = vorn_hash_iterator_pos_ex(iterator, value);
+        return value->arr;
+    }
+    vorn_array* properties = value->is_object() ? properties_of(value) : nullptr;
+    if (properties && properties == value->obj->properties) {
+        vval cell = made(&vval::set_array, properties);
+        *at = vorn_hash_iterator_pos_ex(iterator, &cell);
+        return value->obj->properties = cell.arr;
+    }
+    if (properties) *at = vorn_hash_iterator_pos(iterator, properties);
+    return properties;
+}
+
+// May the callback change its first argument?
+bool takes_reference() {
+    const vorn_function* callback = basic_globals.array_walk_fci_cache.function_handler;
+    return !callback || callback->has(VORN_FN_TRAMPOLINE) || vorn_arg_mode(callback, 1);
+}
+
+bool walk_array(vval* value, vval* userdata, bool recursive, const level& here);
+
+bool walk_nested(vorn_reference* element, vval* userdata, const level& outer) {
+    if (outer.holds(element)) {
+        kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+        return false;
+    }
+    kiv_check_nesting();
+    vval_separate(&element->val);
+    ++element->gc.refcount;
+    bool ok = walk_array(&element->val, userdata, true, {element, &outer});
+    vorn_release(&element->gc);
+    return ok;
+}
+
+void call_walker(vval* args, uint32_t count) {
+    vval ignored;
+    vorn_fcall_info& call = basic_globals.array_walk_fci;
+    call.retval = &ignored;
+    call.params = args;
+    call.param_count = count;
+    call.no_separation = false;
+    if (vorn_call_function(&call, &basic_globals.array_walk_fci_cache) == SUCCESS) vval_release(&ignored);
+}
+
+// The callback may change the array, or put something else in the variable: the iterator keeps the place.
+bool walk_array(vval* value, vval* userdata, bool recursive, const level& here) {
+    vorn_array* list = value->is_array() ? value->arr : properties_of(value);
+    if (!list) return false;
+    vorn_hash_position at;
+    vorn_hash_internal_pointer_reset_ex(list, &at);
+    uint32_t iterator = vorn_hash_iterator_add(list, at);
+    vval args[3];
+    args[2].set_undef();
+    if (userdata) vval_copy_deref(&args[2], userdata);
+    bool ok = true;
+    while (ok && !executor_globals.exception) {
+        list = elements_at(value, iterator, &at);
+        if (!list) {
+            kiv_error_docref0(nullptr, E_WARNING, "Iterated value is no longer an array or object");
+            ok = false;
+            break;
+        }
+        vval* element = value_from<vorn_hash_move_forward_ex>(list, &at);
+        if (!element) break;
+        vorn_hash_get_current_key_vval_ex(list, &args[1], &at);
+        vorn_hash_move_forward_ex(list, &at);
+        executor_globals.iterators[iterator].position = at;
+
+        if (recursive && vval_deref(element)->is_array()) {
+            ok = walk_nested(vval_make_reference(element), userdata, here);
+        } else {
+            if (takes_reference()) vval_make_reference(element);
+            vval_copy(&args[0], element);
+            call_walker(args, userdata ? 3 : 2);
+            vval_release(&args[0]);
+        }
+        vval_release(&args[1]);
+    }
+    vval_release(&args[2]);
+    vorn_hash_iterator_del(iterator);
+    return ok;
+}
+
+void swap_walker(vorn_callable* callback) {
+    std::swap(basic_globals.array_walk_fci, callback->info);
+    std::swap(basic_globals.array_walk_fci_cache, callback->cache);
+}
+
+template <bool recursive> void fn_array_walk(vorn_execute_data* frame, vval* return_value) {
+    vval *value, *userdata = nullptr;
+    vorn_callable callback;
+    if (!read_args(frame, writable(array_or_object(value)), callback, OPTIONAL, userdata)) return;
+    swap_walker(&callback);
+    walk_array(value, userdata, recursive, {nullptr, nullptr});
+    swap_walker(&callback);
+    return_value->set_true();
+}
+
+// ---- searches ----
+
+// Comparing may run script code, which may replace what a reference in the list holds.
+VORN_NOINLINE bool equals(vval* wanted, vval* value) {
+    vval held, order;
+    vval_copy(&held, value);
+    bool equal = compare_function(&order, wanted, &held) == SUCCESS && order.num == 0;
+    vval_release(&held);
+    return equal;
+}
+
+// Strings that can't both be numbers are equal when their bytes are.
+bool equal_texts(vorn_string* a, vorn_string* b) {
+    if (a == b) return true;
+    if (static_cast<signed char>(*a->bytes) > '9' || static_cast<signed char>(*b->bytes) > '9')
+        return vorn_string_equal_content(a, b);
+    return vorni_smart_streq(a, b);
+}
+
+// The element whose value matches; the tests are made for the type of what is looked for.
+template <class Matches> const vorn_hash_bucket* find_element(const vorn_array* list, uint32_t from, Matches matches) {
+    for (; from < list->used; ++from) {
+        vval* value = vval_deref(vval_follow(&list->data[from].val));
+        if (!value->is_undef() && matches(value)) return &list->data[from];
+    }
+    return nullptr;
+}
+
+} // namespace
+
+const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, bool strict, uint32_t from) {
+    switch (wanted->tag) {
+    case VVAL_LONG: {
+        int64_t number = wanted->num;
+        return find_element(list, from, [=](vval* value) {
+            if (VORN_LIKELY(value->is_long())) return value->num == number;
+            return !strict && equals(wanted, value);
+        });
+    }
+    case VVAL_STRING: {
+        vorn_string* text = wanted->str;
+        if (strict)
+            return find_element(list, from,
+                                [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
+        return find_element(list, from, [=](vval* value) {
+            if (VORN_LIKELY(value->is_string())) return equal_texts(text, value->str);
+            return equals(wanted, value);
+        });
+    }
+    case VVAL_DOUBLE: {
+        double number = wanted->dbl;
+        return find_element(list, from, [=](vval* value) {
+            if (value->is_double()) return value->dbl == number;
+            if (strict) return false;
+            return value->is_long() ? static_cast<double>(value->num) == number : equals(wanted, value);
+        });
+    }
+    default:
+        if (strict) return find_element(list, from, [=](vval* value) { return vorn_is_identical(wanted, value) != 0; });
+        return find_element(list, from, [=](vval* value) { return equals(wanted, value); });
+    }
+}
+
+namespace {
+
+template <bool want_key> void search(vorn_execute_data* frame, vval* return_value) {
+    vval* wanted;
+    vorn_array* list;
+    bool strict = false;
+    if (!read_args(frame, wanted, list, OPTIONAL, strict)) return;
+    const vorn_hash_bucket* found = kiv_find_value(list, vval_deref(wanted), strict);
+    if (!want_key || !found) return_value->set_bool(found);
+    else *return_value = kiv_key_value(*found);
+}
+
+constexpr auto args_count = args(1, arg("var"), arg("mode"));
+constexpr auto args_move = args(1, arg("arg").ref());
+constexpr auto args_look = args(1, arg("arg"));
+constexpr auto args_extreme = args(1, arg("args").rest());
+constexpr auto args_walk = args(2, arg("input").ref(), arg("funcname"), arg("userdata"));
+constexpr auto args_search = args(2, arg("needle"), arg("haystack"), arg("strict"));
+
+} // namespace
+
+int64_t kiv_count_recursive(vorn_array* array) {
+    bool guarded = !array->is_immutable();
+    if (guarded && array->gc.has(GC_FLAG_PROTECTED)) {
+        kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+        return 0;
+    }
+    kiv_check_nesting();
+    vval held = made(&vval::set_array, array); // an error handler may drop it
+    vval_hold(&held);
+    if (guarded) array->gc.type_word |= GC_FLAG_PROTECTED;
+    int64_t count = vorn_array_count(array);
+    for (vorn_hash_bucket& element : vorn_each(array)) {
+        const vval* value = vval_deref(&element.val);
+        if (value->is_array()) count += kiv_count_recursive(value->arr);
+    }
+    if (guarded) array->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+    vval_release(&held);
+    return count;
+}
+
+extern const vorn_function_entry kiv_functions_array_walk[] = {
+    function("end", move_pointer<to_last, vorn_hash_move_backwards_ex>, args_move),
+    function("prev", move_pointer<vorn_hash_move_backwards_ex, vorn_hash_move_backwards_ex>, args_move),
+    function("next", move_pointer<vorn_hash_move_forward_ex, vorn_hash_move_forward_ex>, args_move),
+    function("reset", move_pointer<to_first, vorn_hash_move_forward_ex>, args_move),
+    function("current", fn_current, args_look),
+    function("pos", fn_current, args_look),
+    function("key", fn_key, args_look),
+    function("min", fn_extreme<false>, args_extreme),
+    function("max", fn_extreme<true>, args_extreme),
+    function("array_walk", fn_array_walk<false>, args_walk),
+    function("array_walk_recursive", fn_array_walk<true>, args_walk),
+    function("in_array", search<false>, args_search),
+    function("array_search", search<true>, args_search),
+    function("count", fn_count, args_count),
+    function("sizeof", fn_count, args_count),
+    function_table_end,
+};

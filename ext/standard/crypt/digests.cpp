@@ -1,0 +1,36 @@
+// The script functions md5, md5_file, sha1 and sha1_file. The algorithms are in ext/hash/.
+#include "ext/hash/hash_module.h"
+#include "ext/standard/standard.h"
+
+namespace {
+
+// string NAME(string $str [, bool $raw_output])
+template <const kiv_hash_ops& ops> void fn_digest(vorn_execute_data* frame, vval* return_value) {
+    std::string_view text;
+    bool binary = false;
+    if (read_args(frame, text, OPTIONAL, binary)) kiv_hash_text(return_value, &ops, text, nullptr, binary);
+}
+
+// string|false NAME_file(string $filename [, bool $raw_output])
+template <const kiv_hash_ops& ops> void fn_digest_file(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* path;
+    bool binary = false;
+    if (read_args(frame, as_path(path), OPTIONAL, binary))
+        kiv_hash_file(return_value, &ops, path->bytes, nullptr, nullptr, binary);
+}
+
+constexpr auto args_text = args(1, arg("str"), arg("raw_output"));
+constexpr auto args_file = args(1, arg("filename"), arg("raw_output"));
+
+} // namespace
+
+extern const vorn_function_entry kiv_functions_md5[] = {
+    function("md5", fn_digest<kiv_hash_md5>, args_text),
+    function("md5_file", fn_digest_file<kiv_hash_md5>, args_file),
+    function_table_end,
+};
+extern const vorn_function_entry kiv_functions_sha1[] = {
+    function("sha1", fn_digest<kiv_hash_sha1>, args_text),
+    function("sha1_file", fn_digest_file<kiv_hash_sha1>, args_file),
+    function_table_end,
+};

@@ -1,0 +1,41 @@
+// What the file functions offer to the rest: contexts, stat arrays, locks.
+#pragma once
+
+#include <sys/stat.h>
+
+#include "Vorn/runtime/vorn_api.h"
+
+struct kiv_stream;
+struct kiv_stream_context;
+
+// As scripts pass them to file and file_put_contents …
+enum kiv_file_flag : int {
+    FILE_USE_INCLUDE_PATH = 1,
+    FILE_IGNORE_NEW_LINES = 2,
+    FILE_SKIP_EMPTY_LINES = 4,
+    FILE_APPEND = 8,
+    FILE_NO_DEFAULT_CONTEXT = 16,
+};
+// … and to flock: not the system's numbers.
+enum kiv_file_lock : int { FILE_LOCK_SH = 1, FILE_LOCK_EX = 2, FILE_LOCK_UN = 3, FILE_LOCK_NB = 4 };
+
+extern "C" {
+
+kiv_stream_context* kiv_default_context();                   // the request's, made when first needed
+kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a warning: it is something else
+
+kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name = "stream"); // the same for streams
+
+void kiv_warn(const char* format, ...) VORN_PRINTF(1, 2); // about the running function
+bool kiv_succeeded(int system_result);                    // if it isn't 0, warns with the system's reason
+
+void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and stat give it
+
+int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
+}
+
+// The context of a function whose optional parameter is a context or null: `vorn_resource* context = nullptr`,
+// or_null(context).
+inline kiv_stream_context* kiv_context_of(vorn_resource* argument) {
+    return argument ? kiv_given_context(argument) : kiv_default_context();
+}

@@ -1,0 +1,43 @@
+// What a path leads to: its status through the stat cache, its owner, rights and times.
+#pragma once
+
+#include <sys/types.h>
+
+#include "Vorn/base/vorn_types.h"
+
+struct utimbuf;
+
+// What scripts ask about a path.
+enum kiv_stat_query : int {
+    KIV_STAT_PERMS = 0,
+    KIV_STAT_INODE = 1,
+    KIV_STAT_SIZE = 2,
+    KIV_STAT_OWNER = 3,
+    KIV_STAT_GROUP = 4,
+    KIV_STAT_ATIME = 5,
+    KIV_STAT_MTIME = 6,
+    KIV_STAT_CTIME = 7,
+    KIV_STAT_TYPE = 8,
+    KIV_STAT_IS_WRITABLE = 9,
+    KIV_STAT_IS_READABLE = 10,
+    KIV_STAT_IS_EXECUTABLE = 11,
+    KIV_STAT_IS_FILE = 12,
+    KIV_STAT_IS_DIR = 13,
+    KIV_STAT_IS_LINK = 14,
+    KIV_STAT_EXISTS = 15,
+    KIV_STAT_LSTAT = 16,
+    KIV_STAT_STAT = 17,
+};
+
+extern "C" {
+
+void kiv_stat(const char* filename, size_t length, int query, vval* result);
+
+// Null: every file's.
+void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
+
+int kiv_get_uid_by_name(const char* name, uid_t* uid);
+int kiv_get_gid_by_name(const char* name, gid_t* gid);
+}
+
+bool kiv_create_missing_file(const char* path); // false: errno says why

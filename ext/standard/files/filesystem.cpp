@@ -1,0 +1,379 @@
+// Script functions that change the file system by name, and those about links and names.
+#include "filesystem.h"
+
+#include <fnmatch.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cctype>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "ext/standard/basic_globals.h"
+#include "ext/standard/standard.h"
+#include "ext/standard/strings/path.h"
+#include "ext/standard/strings/transform.h"
+#include "file.h"
+#include "main/kiv.h"
+#include "main/streams/kiv_streams.h"
+
+namespace {
+
+// ---- folders and files, through their wrappers ----
+
+// bool mkdir(string $pathname [, int $mode [, bool $recursive [, resource|null $context]]])
+void fn_mkdir(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* pathname;
+    int64_t mode = 0777;
+    bool recursive = false;
+    vorn_resource* context = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, as_path(pathname), OPTIONAL, mode, recursive, or_null(context))) return;
+    int options = STREAM_REPORT_ERRORS | (recursive ? STREAM_MKDIR_RECURSIVE : 0);
+    return_value->set_bool(
+        _kiv_stream_mkdir(pathname->bytes, static_cast<int>(mode), options, kiv_context_of(context)));
+}
+
+// bool rmdir(string $dirname [, resource|null $context])
+void fn_rmdir(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* dirname;
+    vorn_resource* context = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, as_path(dirname), OPTIONAL, or_null(context))) return;
+    return_value->set_bool(_kiv_stream_rmdir(dirname->bytes, STREAM_REPORT_ERRORS, kiv_context_of(context)));
+}
+
+// bool rename(string $oldname, string $newname [, resource|null $context])
+void fn_rename(vorn_execute_data* frame, vval* return_value) {
+    vorn_string *from, *to;
+    vorn_resource* context = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, as_path(from), as_path(to), OPTIONAL, or_null(context))) return;
+    kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(from->bytes, nullptr, 0);
+    if (!wrapper || !wrapper->wops) return kiv_warn("Unable to locate stream wrapper");
+    if (!wrapper->wops->rename)
+        return kiv_warn("%s wrapper does not support renaming", wrapper->wops->label ? wrapper->wops->label : "Source");
+    if (wrapper != kiv_stream_locate_url_wrapper(to->bytes, nullptr, 0))
+        return kiv_warn("Cannot rename a file across wrapper types");
+    return_value->set_bool(wrapper->wops->rename(wrapper, from->bytes, to->bytes, 0, kiv_context_of(context)));
+}
+
+// bool unlink(string $filename [, resource|null $context])
+void fn_unlink(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* filename;
+    vorn_resource* given = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, as_path(filename), OPTIONAL, or_null(given))) return;
+    kiv_stream_context* context = kiv_context_of(given);
+    kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(filename->bytes, nullptr, 0);
+    if (!wrapper || !wrapper->wops) return kiv_warn("Unable to locate stream wrapper");
+    if (!wrapper->wops->unlink)
+        return kiv_warn("%s does not allow unlinking", wrapper->wops->label ? wrapper->wops->label : "Wrapper");
+    return_value->set_bool(wrapper->wops->unlink(wrapper, filename->bytes, STREAM_REPORT_ERRORS, context));
+}
+
+bool is_same_file(const char* from, const kiv_stream_statbuf& source, const char* to,
+                  const kiv_stream_statbuf& target) {
+    if (source.st_ino && target.st_ino) return source.st_ino == target.st_ino && source.st_dev == target.st_dev;
+    // Not every wrapper knows inodes.
+    char absolute_from[KIV_MAXPATHLEN], absolute_to[KIV_MAXPATHLEN];
+    if (!expand_filepath(from, absolute_from)) return true;
+    return expand_filepath(to, absolute_to) && std::strcmp(absolute_from, absolute_to) == 0;
+}
+
+// bool copy(string $source, string $dest [, resource|null $context])
+void fn_copy(vorn_execute_data* frame, vval* return_value) {
+    vorn_string *from, *to;
+    vorn_resource* context = nullptr;
+    if (!read_args(frame, as_path(from), as_path(to), OPTIONAL, or_null(context))) return;
+    return_value->set_false();
+    const char* path;
+    if (kiv_stream_locate_url_wrapper(from->bytes, &path, 0) == &kiv_plain_files_wrapper &&
+        kiv_check_open_basedir(path) != 0)
+        return;
+    return_value->set_bool(kiv_copy_file_ctx(from->bytes, to->bytes, 0, kiv_context_of(context)) == SUCCESS);
+}
+
+// ---- links ----
+
+// string|false readlink(string $path)
+void fn_readlink(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* path;
+    if (!read_args(frame, as_path(path))) return;
+    return_value->set_false();
+    char target[KIV_MAXPATHLEN];
+    if (kiv_check_open_basedir(path->bytes) != 0) return;
+    ssize_t length = readlink(path->bytes, target, sizeof target - 1);
+    if (kiv_succeeded(length < 0)) return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
+}
+
+// int|false linkinfo(string $path): the link's device
+void fn_linkinfo(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* path;
+    if (!read_args(frame, as_path(path))) return;
+    char* folder = _estrndup(path->bytes, path->len);
+    kiv_dirname(folder, path->len);
+    bool allowed = kiv_check_open_basedir(folder) == 0;
+    _efree(folder);
+    struct stat st;
+    if (!allowed) return_value->set_false();
+    else return_value->set_long(kiv_succeeded(lstat(path->bytes, &st)) ? static_cast<int64_t>(st.st_dev) : -1);
+}
+
+bool is_url(const vorn_string* path) { return kiv_stream_locate_url_wrapper(path->bytes, nullptr, STREAM_LOCATE_ONLY); }
+
+// bool symlink(string $target, string $link), bool link(string $target, string $link)
+template <bool symbolic> void fn_link(vorn_execute_data* frame, vval* return_value) {
+    vorn_string *target, *link;
+    if (!read_args(frame, as_path(target), as_path(link))) return;
+    return_value->set_false();
+    char absolute_link[KIV_MAXPATHLEN], absolute_target[KIV_MAXPATHLEN];
+    bool found = expand_filepath(link->bytes, absolute_link);
+    if (found && symbolic) { // a relative target starts at the link
+        char folder[KIV_MAXPATHLEN];
+        std::strcpy(folder, absolute_link);
+        size_t length = kiv_dirname(folder, std::strlen(folder));
+        found = expand_filepath_ex(target->bytes, absolute_target, folder, length);
+    } else if (found) {
+        found = expand_filepath(target->bytes, absolute_target);
+    }
+    if (!found) return kiv_warn("No such file or directory");
+    if (is_url(target) || is_url(link))
+        return kiv_warn(symbolic ? "Unable to symlink to a URL" : "Unable to link to a URL");
+    if (kiv_check_open_basedir(absolute_target) != 0 || kiv_check_open_basedir(absolute_link) != 0) return;
+    return_value->set_bool(kiv_succeeded((symbolic ? symlink : ::link)(target->bytes, link->bytes)));
+}
+
+// ---- names and settings ----
+
+// int umask([int $mask]): the previous one
+void fn_umask(vorn_execute_data* frame, vval* return_value) {
+    int64_t mask = 077;
+    if (!read_args(frame, OPTIONAL, mask)) return return_value->set_false();
+    mode_t before = umask(static_cast<mode_t>(mask));
+    if (!frame->num_args()) umask(before);
+    if (basic_globals.saved_umask == -1) basic_globals.saved_umask = static_cast<int32_t>(before);
+    return_value->set_long(before);
+}
+
+// string|false realpath(string $path)
+void fn_realpath(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* path;
+    if (!read_args(frame, as_path(path))) return;
+    char resolved[KIV_MAXPATHLEN];
+    if (vare_realpath(path->bytes, resolved) && kiv_check_open_basedir(resolved) == 0)
+        return_value->set_new_string(vorn_string_init(std::string_view(resolved)));
+    else return_value->set_false();
+}
+
+// bool fnmatch(string $pattern, string $filename [, int $flags])
+void fn_fnmatch(vorn_execute_data* frame, vval* return_value) {
+    vorn_string *pattern, *filename;
+    int64_t flags = 0;
+    if (!read_args(frame, as_path(pattern), as_path(filename), OPTIONAL, flags)) return;
+    return_value->set_false();
+    for (auto [text, what] : {std::pair{filename, "Filename"}, std::pair{pattern, "Pattern"}})
+        if (text->len >= KIV_MAXPATHLEN)
+            return kiv_warn("%s exceeds the maximum allowed length of %d characters", what, KIV_MAXPATHLEN);
+    return_value->set_bool(fnmatch(pattern->bytes, filename->bytes, static_cast<int>(flags)) == 0);
+}
+
+void fn_sys_get_temp_dir(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame))
+        return_value->set_string(vorn_string_init_fast(std::string_view(kiv_get_temporary_directory())));
+}
+
+// ---- meta tags ----
+
+enum class meta_token { END, OPEN_TAG, CLOSE_TAG, EQUALS, SLASH, SPACE, STRING, IDENTIFIER, OTHER };
+
+struct kiv_meta_tags_data {
+    kiv_stream* stream;
+    int pushed_back = -1;
+    size_t length = 0;
+    char text[8192];
+
+    int next() {
+        int c = std::exchange(pushed_back, -1);
+        return c >= 0 ? c : _kiv_stream_getc(stream);
+    }
+    std::string_view view() const { return {text, length}; }
+    bool is(const char* word) const { return length == std::strlen(word) && strncasecmp(text, word, length) == 0; }
+};
+
+meta_token kiv_next_meta_token(kiv_meta_tags_data* data) {
+    int c;
+    do c = data->next();
+    while (c == '\n' || c == '\r' || c == '\t');
+
+    data->length = 0;
+    auto collect = [data](auto belongs) {
+        while (data->length < sizeof data->text) {
+            int next = data->next();
+            if (next <= 0 || !belongs(next)) return next;
+            data->text[data->length++] = static_cast<char>(next);
+        }
+        return -1;
+    };
+    switch (c) {
+    case -1:
+    case 0: return meta_token::END;
+    case '<': return meta_token::OPEN_TAG;
+    case '>': return meta_token::CLOSE_TAG;
+    case '=': return meta_token::EQUALS;
+    case '/': return meta_token::SLASH;
+    case ' ': return meta_token::SPACE;
+    case '"':
+    case '\'': {
+        int end = collect([c](int next) { return next != c && next != '<' && next != '>'; });
+        if (end != c) data->pushed_back = end;
+        return meta_token::STRING;
+    }
+    }
+    if (!std::isalnum(c)) return meta_token::OTHER;
+    data->pushed_back = c;
+    data->pushed_back = collect([](int next) { return std::isalnum(next) || std::strchr("-_.:", next); });
+    return meta_token::IDENTIFIER;
+}
+
+// What a tag has said so far.
+struct meta_tag {
+    enum { NOTHING, NAME, CONTENT } wanted = NOTHING; // by the attribute before "="
+    vorn_string* name = nullptr;
+    vorn_string* content = nullptr;
+
+    void set(std::string_view text) {
+        vorn_string*& to = wanted == NAME ? name : content;
+        vorn_string_release_maybe(std::exchange(to, vorn_string_init(text)));
+        if (wanted == NAME)
+            for (char* c = name->bytes; *c; ++c)
+                if (std::strchr(".\\+*?[^]$() ", *c)) *c = '_';
+        wanted = NOTHING;
+    }
+    void forget() {
+        vorn_string_release_maybe(name);
+        vorn_string_release_maybe(content);
+        *this = {};
+    }
+    void add_to(vval* tags) {
+        if (name) {
+            kiv_strtolower(name->bytes, name->len);
+            add_assoc_str(tags, vorn_view(name), content ? vorn_string_copy(content) : vorn_empty_string);
+        }
+        forget();
+    }
+};
+
+// array|false get_meta_tags(string $filename [, bool $use_include_path])
+void fn_get_meta_tags(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* filename;
+    bool use_include_path = false;
+    if (!read_args(frame, as_path(filename), OPTIONAL, use_include_path)) return;
+    return_value->set_false();
+    int options = STREAM_REPORT_ERRORS | (use_include_path ? STREAM_USE_PATH : 0);
+    kiv_meta_tags_data data{_kiv_stream_open_wrapper_ex(filename->bytes, "rb", options, nullptr, nullptr)};
+    if (!data.stream) return;
+
+    array_init(return_value);
+    meta_tag tag;
+    bool in_tag = false, in_meta = false;
+    meta_token token, before = meta_token::OTHER;
+    for (; (token = kiv_next_meta_token(&data)) != meta_token::END; before = token) {
+        bool is_identifier = token == meta_token::IDENTIFIER;
+        if (token == meta_token::OPEN_TAG) {
+            if (tag.wanted) tag.forget();
+            in_tag = true;
+        } else if (token == meta_token::CLOSE_TAG) {
+            tag.add_to(return_value);
+            in_tag = in_meta = false;
+        } else if (is_identifier && before == meta_token::OPEN_TAG) {
+            in_meta = data.is("meta");
+        } else if (is_identifier && before == meta_token::SLASH && in_tag) {
+            if (data.is("head")) break;
+        } else if ((is_identifier || token == meta_token::STRING) && before == meta_token::EQUALS && tag.wanted) {
+            tag.set(data.view());
+        } else if (is_identifier && in_meta) {
+            if (data.is("name")) tag.wanted = meta_tag::NAME;
+            else if (data.is("content")) tag.wanted = meta_tag::CONTENT;
+        }
+    }
+    tag.forget();
+    kiv_stream_close(data.stream);
+}
+
+// ---- the table ----
+
+constexpr auto no_arguments = args(0);
+constexpr auto only_path = args(1, arg("path"));
+constexpr auto args_mkdir = args(1, arg("pathname"), arg("mode"), arg("recursive"), arg("context"));
+constexpr auto args_rmdir = args(1, arg("dirname"), arg("context"));
+constexpr auto args_rename = args(2, arg("old_name"), arg("new_name"), arg("context"));
+constexpr auto args_unlink = args(1, arg("filename"), arg("context"));
+constexpr auto args_copy = args(2, arg("source_file"), arg("destination_file"), arg("context"));
+constexpr auto args_umask = args(0, arg("mask"));
+constexpr auto args_fnmatch = args(2, arg("pattern"), arg("filename"), arg("flags"));
+constexpr auto args_get_meta_tags = args(1, arg("filename"), arg("use_include_path"));
+constexpr auto args_link = args(2, arg("target"), arg("link"));
+
+} // namespace
+
+extern "C" {
+
+int kiv_copy_file_ctx(const char* from, const char* to, int source_options, kiv_stream_context* context) {
+    // As they are now: opening the target would empty the source if both were the same file. What can't be reached is
+    // reported when it is opened.
+    constexpr int flags = STREAM_URL_STAT_QUIET | STREAM_URL_STAT_NO_CACHE;
+    kiv_stream_statbuf source, target;
+    int found = _kiv_stream_stat_path(from, flags, &source, context);
+    if (found == 0 && S_ISDIR(source.st_mode))
+        return kiv_warn("The first argument to copy() function cannot be a directory"), FAILURE;
+    if (found == 0) found = _kiv_stream_stat_path(to, flags, &target, context);
+    if (found == 0 && S_ISDIR(target.st_mode))
+        return kiv_warn("The second argument to copy() function cannot be a directory"), FAILURE;
+    if (found == 0 ? is_same_file(from, source, to, target) : found != -1) return FAILURE;
+
+    kiv_stream* input =
+        _kiv_stream_open_wrapper_ex(from, "rb", source_options | STREAM_REPORT_ERRORS, nullptr, context);
+    if (!input) return FAILURE;
+    kiv_stream* output = _kiv_stream_open_wrapper_ex(to, "wb", STREAM_REPORT_ERRORS, nullptr, context);
+    int result = output ? _kiv_stream_copy_to_stream_ex(input, output, STREAM_COPY_ALL, nullptr) : FAILURE;
+    kiv_stream_close(input);
+    if (output) kiv_stream_close(output);
+    return result;
+}
+
+int kiv_copy_file_ex(const char* from, const char* to, int source_options) {
+    return kiv_copy_file_ctx(from, to, source_options, nullptr);
+}
+
+int kiv_copy_file(const char* from, const char* to) { return kiv_copy_file_ctx(from, to, 0, nullptr); }
+
+int kiv_mkdir_ex(const char* path, mode_t mode, int options) {
+    if (kiv_check_open_basedir(path) != 0) return -1;
+    int result = mkdir(path, mode);
+    if (result != 0 && options & STREAM_REPORT_ERRORS) kiv_warn("%s", std::strerror(errno));
+    return result;
+}
+
+int kiv_mkdir(const char* path, mode_t mode) { return kiv_mkdir_ex(path, mode, STREAM_REPORT_ERRORS); }
+}
+
+extern const vorn_function_entry kiv_functions_filesystem[] = {
+    function("mkdir", fn_mkdir, args_mkdir),
+    function("rmdir", fn_rmdir, args_rmdir),
+    function("rename", fn_rename, args_rename),
+    function("unlink", fn_unlink, args_unlink),
+    function("copy", fn_copy, args_copy),
+    function("readlink", fn_readlink, only_path),
+    function("linkinfo", fn_linkinfo, only_path),
+    function("symlink", fn_link<true>, args_link),
+    function("link", fn_link<false>, args_link),
+    function("umask", fn_umask, args_umask),
+    function("realpath", fn_realpath, only_path),
+    function("fnmatch", fn_fnmatch, args_fnmatch),
+    function("sys_get_temp_dir", fn_sys_get_temp_dir, no_arguments),
+    function("get_meta_tags", fn_get_meta_tags, args_get_meta_tags),
+    function_table_end,
+};

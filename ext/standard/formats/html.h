@@ -1,0 +1,43 @@
+// Text to HTML and back.
+#pragma once
+
+#include "Vorn/base/vorn_string.h"
+
+// As scripts pass them. The document type is the flags & ENT_DOCUMENT_TYPE.
+enum kiv_entity_flag : int {
+    ENT_NOQUOTES = 0,
+    ENT_SINGLE_QUOTES = 1,
+    ENT_COMPAT = 2,
+    ENT_QUOTES = 3,
+    ENT_IGNORE = 4,       // invalid bytes are dropped …
+    ENT_SUBSTITUTE = 8,   // … or replaced; else nothing at all comes back
+    ENT_DISALLOWED = 128, // replaces characters that the document type doesn't allow
+    ENT_HTML401 = 0,
+    ENT_XML1 = 16,
+    ENT_XHTML = 32,
+    ENT_HTML5 = 48,
+    ENT_DOCUMENT_TYPE = 48,
+};
+
+extern "C" {
+
+// With all, every character that has a name is written by it, else only & < > and the quotes that the flags ask for.
+// Charset null: UTF-8; "": found out from the settings. Without double_encode, references in the text stay.
+vorn_string* kiv_escape_html_entities_ex(const char* text, size_t length, int all, int flags, const char* charset,
+                                         bool double_encode);
+vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, int flags, const char* charset);
+
+// The way back. The result is a holder, perhaps of the same string.
+vorn_string* kiv_unescape_html_entities(vorn_string* text, int all, int flags, const char* charset);
+
+// The UTF-8 character at the cursor, which moves behind it; 0 and status −1 for what isn't one.
+uint32_t kiv_next_utf8_char(const unsigned char* bytes, size_t length, size_t* cursor, int* status);
+
+// Takes tags, comments and instructions out of the text, in place; the result is its new length. Text that comes in
+// pieces needs a state, 0 at first, which goes from one call to the next. Allowed tags ("<b><i>", or null) stay. With
+// allow_tag_spaces, "< b>" is a tag as well.
+size_t kiv_strip_tags_ex(char* text, size_t length, uint8_t* state, const char* allowed, size_t allowed_length,
+                         bool allow_tag_spaces);
+size_t kiv_strip_tags(char* text, size_t length, uint8_t* state, const char* allowed, size_t allowed_length);
+bool kiv_tag_allowed(const char* tag, size_t length, const char* allowed); // a list in lower case
+}

@@ -1,0 +1,45 @@
+// URLs taken apart, percent encoding, and queries made of arrays.
+#pragma once
+
+#include "Vorn/base/vorn_smart_str.h"
+
+struct kiv_url { // null: the URL has none
+    vorn_string* scheme;
+    vorn_string* user;
+    vorn_string* pass;
+    vorn_string* host; // an IPv6 address with its brackets
+    uint16_t port;     // 0: none
+    vorn_string* path;
+    vorn_string* query;    // without "?"
+    vorn_string* fragment; // without "#"
+};
+
+enum kiv_query_encoding : int {
+    KIV_QUERY_RFC1738 = 1, // as forms are sent: a space is "+"
+    KIV_QUERY_RFC3986 = 2, // a space is "%20", and "~" stays
+};
+
+extern "C" {
+
+// Null when the text is no URL. Control characters in it become "_".
+kiv_url* kiv_url_parse_ex2(const char* bytes, size_t length, bool* has_port); // true for port 0 too, when it is there
+kiv_url* kiv_url_parse_ex(const char* bytes, size_t length);
+kiv_url* kiv_url_parse(const char* text);
+void kiv_url_free(kiv_url* url);
+
+char* kiv_replace_controlchars_ex(char* bytes, size_t length); // in place; null is left alone
+char* kiv_replace_controlchars(char* text);
+
+vorn_string* kiv_url_encode(const char* bytes, size_t length);     // as KIV_QUERY_RFC1738
+vorn_string* kiv_raw_url_encode(const char* bytes, size_t length); // as KIV_QUERY_RFC3986
+size_t kiv_url_decode(char* bytes, size_t length);                 // in place; the new length, with a NUL behind it
+size_t kiv_raw_url_decode(char* bytes, size_t length);             // the same, but "+" stays
+
+// Appends "key=value" for each element and those of arrays and objects in them, as "outer%5Binner%5D=value". Integer
+// keys get number_prefix in front, which may be null; every key stands between key_prefix and key_suffix. object, or
+// null, is whose properties the table has: those that the running code can't reach are left out. Without a separator
+// the directive arg_separator.output has it. −1: there is no table.
+int kiv_url_encode_hash_ex(vorn_array* table, smart_str* out, const char* number_prefix, size_t number_prefix_length,
+                           const char* key_prefix, size_t key_prefix_length, const char* key_suffix,
+                           size_t key_suffix_length, vval* object, const char* separator, int encoding);
+}

@@ -1,0 +1,40 @@
+// Trimming, case and other work on a whole string. Bytes count, not characters; case follows the process's locale.
+#pragma once
+
+#include "Vorn/base/vorn_string.h"
+
+extern "C" {
+
+// Without a list (null), white space goes: space, tab, line feed, carriage return, vertical tab and NUL. A string from
+// which nothing goes comes back itself, with a holder more.
+enum kiv_trim_mode : int { KIV_TRIM_LEFT = 1, KIV_TRIM_RIGHT = 2, KIV_TRIM_BOTH = 3 };
+vorn_string* kiv_trim(vorn_string* text, const char* list, size_t list_length, int mode);
+
+// In place; they give the buffer back.
+char* kiv_strtoupper(char* bytes, size_t length);
+char* kiv_strtolower(char* bytes, size_t length);
+
+// The string itself, with a holder more, when nothing changes.
+vorn_string* kiv_string_toupper(vorn_string* text);
+vorn_string* kiv_string_tolower(vorn_string* text);
+}
+
+// Set of bytes.
+struct kiv_byte_set {
+    bool member[256]{};
+
+    constexpr kiv_byte_set() = default;
+    constexpr explicit kiv_byte_set(std::string_view bytes) {
+        for (char c : bytes) member[static_cast<unsigned char>(c)] = true;
+    }
+    constexpr bool has(char c) const { return member[static_cast<unsigned char>(c)]; }
+};
+
+// Reads a list of bytes with ranges, "a..z0..9_", as scripts write them. Ranges that make no sense are warned about.
+kiv_byte_set kiv_parse_char_list(std::string_view list);
+
+constexpr int kiv_hex_digit(char c) { // −1: it is none
+    if (c >= '0' && c <= '9') return c - '0';
+    char lower = c | 0x20;
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}

@@ -1,0 +1,20 @@
+// Running commands through the shell, and text made safe for it.
+#pragma once
+
+#include "Vorn/base/vorn_types.h"
+
+enum kiv_exec_mode : int {
+    KIV_EXEC_LAST_LINE = 0,
+    KIV_EXEC_SYSTEM = 1,   // the output goes to the page, line by line
+    KIV_EXEC_LINES = 2,    // into an array
+    KIV_EXEC_PASSTHRU = 3, // to the page, as it comes
+};
+
+extern "C" {
+
+// The exit status, −1 when the command could not be started. The result is the last line, except for PASSTHRU.
+int kiv_exec(int mode, const char* command, vval* lines, vval* result);
+
+vorn_string* kiv_escape_shell_cmd(const char* text); // no character can start another command
+vorn_string* kiv_escape_shell_arg(const char* text); // one word in single quotes
+}

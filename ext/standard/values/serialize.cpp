@@ -1,0 +1,337 @@
+// serialize: values as text.
+#include "serialize.h"
+
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/basic_globals.h"
+#include "ext/standard/standard.h"
+#include "incomplete_class.h"
+#include "main/kiv.h"
+#include "var_dump.h"
+
+struct kiv_serialize_data {
+    vorn_array seen;  // address of an object or reference → its number; address + 1 → the value, so that it stays
+    uint32_t counter; // values written
+    uint32_t depth;   // containers being written
+};
+
+namespace {
+
+constexpr int64_t written_as_null = -1; // in place of a number
+
+bool has_exception() { return executor_globals.exception; }
+
+struct serializer {
+    smart_str* out;
+    kiv_serialize_data* state;
+
+    template <class... T> void append(T... pieces) { (..., append_one(pieces)); }
+    void append_one(const char* text) { smart_str_append(out, std::string_view(text)); }
+    void append_one(char c) { smart_str_append(out, c); }
+    void append_one(std::string_view text) { smart_str_append(out, text); }
+    void append_one(int64_t number) { smart_str_append_long(out, number); }
+    void append_one(size_t number) { smart_str_append_unsigned(out, number); }
+
+    void write_string(std::string_view text) { append("s:", text.size(), ":\"", text, "\";"); }
+    VORN_NOINLINE void write_null() {
+        ++state->counter;
+        append("N;");
+    }
+
+    // Writes a back-reference when the object or reference has been written; else notes it.
+    VORN_NOINLINE bool write_known(vval* value) {
+        bool is_reference = value->is_reference();
+        vval* inner = vval_deref(value);
+        if (!is_reference && !inner->is_object()) return false;
+        vval* kept = inner->is_object() ? inner : value;
+        auto identity = reinterpret_cast<uint64_t>(kept->counted);
+        if (const vval* number = vorn_hash_index_find(&state->seen, identity)) {
+            if (number->num == written_as_null) {
+                append("N;");
+            } else {
+                if (is_reference) --state->counter;
+                append(is_reference ? "R:" : "r:", number->num, ';');
+            }
+            return true;
+        }
+        if (is_too_deep(inner)) return false;
+        vval number = made(&vval::set_long, state->counter), holder;
+        vval_copy(&holder, kept);
+        vorn_hash_index_add_new(&state->seen, identity, &number);
+        vorn_hash_index_add_new(&state->seen, identity + 1, &holder);
+        return false;
+    }
+
+    bool is_too_deep(const vval* value) const {
+        return (value->is_array() || value->is_object()) &&
+               (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short());
+    }
+
+    // What makes text stays out of the functions that call each other: containers in one another take little stack.
+    VORN_NOINLINE void write_scalar(const vval* value) {
+        switch (value->tag) {
+        case VVAL_NULL: return append("N;");
+        case VVAL_FALSE: return append("b:0;");
+        case VVAL_TRUE: return append("b:1;");
+        case VVAL_LONG: return append("i:", value->num, ';');
+        case VVAL_DOUBLE:
+            append("d:");
+            kiv_append_float(out, value->dbl);
+            return append(';');
+        case VVAL_STRING: return write_string(vorn_view(value->str));
+        default: return append("i:0;");
+        }
+    }
+    VORN_NOINLINE void write_key(const vorn_hash_bucket& bucket) {
+        if (bucket.key) write_string(vorn_view(bucket.key));
+        else append("i:", static_cast<int64_t>(bucket.h), ';');
+    }
+    VORN_NOINLINE void write_mark(const char* text) { append(text); }
+
+    VORN_NOINLINE void refuse_depth() {
+        append("N;");
+        kiv_error_docref0(nullptr, E_NOTICE, "Nesting is too deep, a value is written as null");
+    }
+
+    void write(vval* value) {
+        ++state->counter;
+        if (write_known(value)) return;
+        value = vval_deref(value);
+        if (!value->is_array() && !value->is_object()) return write_scalar(value);
+        if (is_too_deep(value)) return refuse_depth();
+        // Script code may run and take the value away, or change it.
+        vval held;
+        vval_copy(&held, value);
+        ++state->depth;
+        if (held.is_object()) {
+            write_object(&held);
+        } else {
+            write_mark("a:");
+            write_elements(held.arr, &held, nullptr);
+        }
+        --state->depth;
+        vval_release_nogc(&held);
+    }
+
+    // Their number, and all of them but one that is hidden.
+    void write_elements(vorn_array* table, const vval* container, const char* hidden) {
+        size_t count = vorn_array_count(table), written = 0, place = smart_str_length(out);
+        if (hidden && vorn_hash_str_exists(table, hidden, std::strlen(hidden))) --count;
+        write_count(count);
+        for (vorn_hash_bucket& bucket : vorn_each(table)) {
+            vval* value = vval_follow(&bucket.val);
+            if (value->is_undef() || (hidden && bucket.key && vorn_string_equals(bucket.key, hidden))) continue;
+            ++written;
+            write_key(bucket);
+            write_element(value, container);
+        }
+        write_mark("}");
+        if (written != count) correct_count(place, written); // script code has unset some
+    }
+
+    VORN_NOINLINE void write_count(size_t count) { append(count, ":{"); }
+
+    VORN_NOINLINE void correct_count(size_t place, size_t count) {
+        vorn_string* digits = vorn_long_to_str(static_cast<int64_t>(count));
+        char* text = out->s->bytes + place;
+        size_t rest = vorn_view(out->s).find(':', place);
+        std::memcpy(text, digits->bytes, digits->len); // never more of them
+        std::memmove(text + digits->len, out->s->bytes + rest, out->s->len - rest);
+        out->s->len -= rest - place - digits->len;
+        vorn_string_release(digits);
+    }
+
+    void write_element(vval* value, const vval* container) {
+        if (value->is_reference() && value->ref->gc.refcount == 1) value = &value->ref->val;
+        vorn_array* array = value->is_array() && !value->arr->is_immutable() ? value->arr : nullptr;
+        if (array && (array->gc.has(GC_FLAG_PROTECTED) || (container->is_array() && container->arr == array)))
+            return write_null();
+        if (has_exception()) return;
+        if (!array) return write(value);
+        ++array->gc.refcount;
+        array->gc.type_word |= GC_FLAG_PROTECTED;
+        write(value);
+        array->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+        vorn_release(&array->gc);
+    }
+
+    VORN_NOINLINE void write_class(char token, const vorn_string* name) {
+        append(token, ':', name->len, ":\"", vorn_view(name), "\":");
+    }
+
+    void write_object(vval* object) {
+        vorn_class_entry* ce = object->obj->ce;
+        if (ce->serialize) return write_custom(object);
+        bool incomplete = ce == basic_globals.incomplete_class;
+        if (!incomplete && vorn_hash_str_exists(&ce->function_table, "__sleep", 7)) return write_chosen(object);
+
+        vorn_string* name = incomplete ? kiv_lookup_class_name(object) : nullptr;
+        write_class('O', name ? name : ce->name);
+        vorn_string_release_maybe(name);
+        vorn_array* properties = hold_properties(object);
+        write_elements(properties, object, incomplete ? KIV_CLASS_NAME_PROPERTY : nullptr);
+        release_properties(properties);
+    }
+
+    static vorn_array* hold_properties(vval* object) {
+        vorn_array* properties = object->obj->handlers->get_properties(object);
+        if (!properties->is_immutable()) ++properties->gc.refcount;
+        return properties;
+    }
+    static void release_properties(vorn_array* properties) {
+        if (!properties->is_immutable()) vorn_release(&properties->gc);
+    }
+
+    // The class makes the text by itself.
+    VORN_NOINLINE void write_custom(vval* object) {
+        unsigned char* text = nullptr;
+        size_t length = 0;
+        auto* shared = reinterpret_cast<vorn_serialize_data*>(state);
+        if (object->obj->ce->serialize(object, &text, &length, shared) == SUCCESS) {
+            write_class('C', object->obj->ce->name);
+            append(length, ":{", std::string_view(reinterpret_cast<char*>(text), length), '}');
+        } else {
+            vval mark = made(&vval::set_long, written_as_null);
+            vorn_hash_index_update(&state->seen, reinterpret_cast<uint64_t>(object->obj), &mark);
+            append("N;");
+        }
+        _efree(text);
+    }
+
+    // __sleep chooses the properties.
+    VORN_NOINLINE void write_chosen(vval* object) {
+        vval method = made(&vval::set_string, vorn_string_init("__sleep", false)), chosen;
+        chosen.set_undef();
+        ++basic_globals.serialize_lock;
+        int called = _call_user_function_ex(object, &method, &chosen, 0, nullptr, true);
+        --basic_globals.serialize_lock;
+        vval_release(&method);
+        vorn_array* list = nullptr;
+        if (called == SUCCESS && chosen.is_array()) list = chosen.arr;
+        else if (called == SUCCESS && chosen.is_object() && chosen.obj->handlers->get_properties)
+            list = chosen.obj->handlers->get_properties(&chosen);
+        if (list) {
+            vorn_array* names = collect_names(list);
+            write_class('O', object->obj->ce->name);
+            write_named(object, names);
+            vorn_release(&names->gc);
+        } else {
+            if (called == SUCCESS && !chosen.is_undef())
+                kiv_error_docref0(nullptr, E_NOTICE,
+                                  "__sleep should return an array only containing the names of "
+                                  "instance-variables to serialize");
+            if (!has_exception()) append("N;");
+        }
+        vval_release(&chosen);
+    }
+
+    static vorn_array* collect_names(vorn_array* list) {
+        vorn_array* names = vorn_new_array(list->count);
+        if (!list->is_immutable()) ++list->gc.refcount;
+        for (vorn_hash_bucket& bucket : vorn_each(list)) {
+            vval* value = vval_follow(&bucket.val);
+            if (value->is_undef()) continue;
+            vorn_string* name = vval_get_string(value);
+            if (!value->is_string())
+                kiv_error_docref0(nullptr, E_NOTICE,
+                                  "__sleep should return an array only containing the names of "
+                                  "instance-variables to serialize.");
+            if (!vorn_hash_add_empty_element(names, name))
+                kiv_error_docref0(nullptr, E_NOTICE, "\"%s\" is returned from __sleep multiple times", name->bytes);
+            vorn_string_release(name);
+        }
+        if (!list->is_immutable()) vorn_release(&list->gc);
+        return names;
+    }
+
+    void write_named(vval* object, const vorn_array* names) {
+        vorn_array* properties = hold_properties(object);
+        append(size_t{names->count}, ":{");
+        for (vorn_hash_bucket& bucket : vorn_each(names)) {
+            vorn_string* name = bucket.key;
+            if (write_property(properties, name, {}) ||
+                write_property(properties, name, vorn_view(object->obj->ce->name)) ||
+                write_property(properties, name, "*"))
+                continue;
+            write_string(vorn_view(name));
+            write_null();
+            kiv_error_docref0(nullptr, E_NOTICE, "\"%s\" returned as member variable from __sleep() but does not exist",
+                              name->bytes);
+        }
+        append('}');
+        release_properties(properties);
+    }
+
+    // False when there is no such property. The class part is that of its key.
+    bool write_property(const vorn_array* properties, vorn_string* name, std::string_view class_part) {
+        vorn_string* key = class_part.empty() ? vorn_string_copy(name)
+                                              : vorn_mangle_property_name(class_part.data(), class_part.size(),
+                                                                          name->bytes, name->len, false);
+        vval* value = vorn_hash_find_ind(properties, key);
+        if (value) {
+            write_string(vorn_view(key));
+            if (!has_exception()) write(value);
+        }
+        vorn_string_release(key);
+        return value;
+    }
+};
+
+void fn_serialize(vorn_execute_data* frame, vval* return_value) {
+    vval* value;
+    if (!read_args(frame, value)) return;
+    smart_str text{};
+    kiv_serialize_data* state = kiv_var_serialize_init();
+    kiv_var_serialize(&text, value, &state);
+    kiv_var_serialize_destroy(state);
+    if (has_exception()) {
+        smart_str_free(&text);
+        return_value->set_false();
+    } else if (text.s) {
+        return_value->set_new_string(smart_str_extract(&text));
+    }
+}
+
+constexpr auto args_serialize = args(1, arg("var"));
+
+} // namespace
+
+kiv_serialize_data* kiv_var_serialize_init() {
+    auto& shared = basic_globals.serialize;
+    bool joins = !basic_globals.serialize_lock;
+    if (joins && shared.level) {
+        ++shared.level;
+        return shared.data;
+    }
+    auto* state = ecalloc<kiv_serialize_data>();
+    vorn_hash_init(&state->seen, 16, vval_ptr_dtor);
+    if (joins) shared = {state, 1};
+    return state;
+}
+
+void kiv_var_serialize_destroy(kiv_serialize_data* state) {
+    auto& shared = basic_globals.serialize;
+    if (state == shared.data) {
+        if (--shared.level) return;
+        shared.data = nullptr; // destructors that run now start anew
+    }
+    vorn_hash_destroy(&state->seen);
+    efree_sized<sizeof(kiv_serialize_data)>(state);
+}
+
+void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state) {
+    if (!has_exception()) serializer{builder, *state}.write(value);
+    smart_str_0(builder);
+}
+
+void kiv_forget_serialization() {
+    basic_globals.serialize = {};
+    basic_globals.unserialize = {};
+    basic_globals.serialize_lock = 0;
+}
+
+extern const vorn_function_entry kiv_functions_var[] = {
+    function("serialize", fn_serialize, args_serialize),
+    function_table_end,
+};

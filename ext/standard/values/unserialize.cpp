@@ -1,0 +1,740 @@
+// unserialize: what var.cpp wrote, or somebody who means harm.
+//
+// A value is put in its place before its elements are read, since they may refer to it; and script code may run between
+// any two of them (autoloaders, unserialize methods). So places are noted as a container and a position in it, looked
+// up anew for each use, and the state holds every container until the end.
+#include "Vorn/base/vorn_platform.h"
+#include "Vorn/base/vorn_strtod.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/basic_globals.h"
+#include "ext/standard/standard.h"
+#include "incomplete_class.h"
+#include "main/kiv.h"
+#include "serialize.h"
+
+namespace {
+
+// Where a value lies: a cell, or an element of an array, or an object's property.
+struct place {
+    vorn_refcounted* container; // null: the cell
+    union {
+        vval* cell;
+        uint64_t position;
+    };
+
+    vval* find() const {
+        if (!container) return cell;
+        vorn_array* table = container->tag() == VVAL_ARRAY ? reinterpret_cast<vorn_array*>(container)
+                                                           : reinterpret_cast<vorn_object*>(container)->properties;
+        if (!table || position >= table->used) return nullptr;
+        vval* found = vval_follow(&table->data[position].val);
+        return found->is_undef() ? nullptr : found;
+    }
+};
+
+// Cells that stay where they are.
+struct kept_block {
+    kept_block* next;
+    uint32_t used;
+    uint32_t size;
+    vval* cells() { return reinterpret_cast<vval*>(this + 1); }
+};
+
+constexpr uint32_t MUST_WAKE = 1; // in a cell's auxiliary word: an object whose __wakeup is to be called
+
+} // namespace
+
+struct kiv_unserialize_data {
+    place* places; // of the values that were read, for back-references
+    size_t place_count;
+    size_t place_size;
+    kept_block* first_kept;
+    kept_block* last_kept;
+    vorn_array* allowed_classes;
+    uint32_t depth; // containers being read
+    bool failed;    // so nobody may hold what was read
+};
+
+namespace {
+
+using bytes = const unsigned char*;
+
+bool is_digit(unsigned char c) { return c >= '0' && c <= '9'; }
+int hex_digit(unsigned char c) {
+    return is_digit(c) ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
+}
+bool is_class_name_byte(unsigned char c) {
+    return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c == '\\' || c >= 0x7F;
+}
+
+// A token's text. Nothing moves on until it has matched whole.
+struct scanner {
+    bytes at;
+    bytes end;
+
+    size_t left() const { return at < end ? static_cast<size_t>(end - at) : 0; }
+    unsigned char peek() const { return at < end ? *at : 0; }
+    bool skip(char c) { return peek() == static_cast<unsigned char>(c) && at < end && ++at; }
+    bool skip(std::string_view text) {
+        if (left() < text.size() || std::memcmp(at, text.data(), text.size()) != 0) return false;
+        at += text.size();
+        return true;
+    }
+    bool skip_sign() { return skip('-') || skip('+'); }
+    bool skip_digits() {
+        bytes start = at;
+        while (is_digit(peek())) ++at;
+        return at > start;
+    }
+    // A length or number of a value: too large a one stays too large.
+    bool read_length(size_t* length) {
+        bytes start = at;
+        for (*length = 0; is_digit(peek()); ++at)
+            if (__builtin_mul_overflow(*length, 10, length) || __builtin_add_overflow(*length, *at - '0', length))
+                *length = SIZE_MAX / 16;
+        return at > start;
+    }
+    // Optional sign and digits, perhaps none.
+    int64_t read_number() {
+        bool negative = peek() == '-';
+        skip_sign();
+        uint64_t magnitude = 0, limit = uint64_t{INT64_MAX} + negative;
+        bool fits = true;
+        for (; is_digit(peek()); ++at)
+            fits = fits && !__builtin_mul_overflow(magnitude, 10, &magnitude) &&
+                   !__builtin_add_overflow(magnitude, *at - '0', &magnitude) && magnitude <= limit;
+        if (!fits) {
+            kiv_error_docref0(nullptr, E_WARNING, "Numerical result out of range");
+            magnitude = limit;
+        }
+        return static_cast<int64_t>(negative ? -magnitude : magnitude);
+    }
+};
+
+struct reader {
+    bytes* cursor;
+    bytes end;
+    kiv_unserialize_data* state;
+
+    // ---- values that hold no others ----
+
+    // The token at the cursor, when it is one of these.
+    bool read_scalar(vval* to, bool is_key) {
+        scanner text{*cursor, end};
+        unsigned char token = text.peek();
+        if (token == 'N') {
+            to->set_null();
+            return text.skip("N;") && accept(text);
+        }
+        ++text.at;
+        if (!text.skip(':')) return false;
+        switch (token) {
+        case 'b': {
+            unsigned char digit = text.peek();
+            to->set_bool(digit == '1');
+            return (digit == '0' || digit == '1') && text.skip(static_cast<char>(digit)) && text.skip(';') &&
+                   accept(text);
+        }
+        case 'i': {
+            scanner number = text;
+            text.skip_sign();
+            if (!text.skip_digits() || !text.skip(';')) return false;
+            to->set_long(number.read_number());
+            return accept(text);
+        }
+        case 'd': return read_float(to, text);
+        case 's': return read_string(to, text, is_key);
+        case 'S': return read_escaped(to, text);
+        }
+        return false;
+    }
+
+    bool accept(const scanner& text) {
+        *cursor = text.at;
+        return true;
+    }
+    bool stop(bytes at) {
+        *cursor = at;
+        return false;
+    }
+
+    bool read_float(vval* to, scanner text) {
+        auto number = reinterpret_cast<const char*>(text.at);
+        if (text.skip("NAN;")) to->set_double(__builtin_nan(""));
+        else if (text.skip("INF;")) to->set_double(__builtin_inf());
+        else if (text.skip("-INF;")) to->set_double(-__builtin_inf());
+        else {
+            text.skip_sign();
+            bool whole = text.skip_digits();
+            if (text.skip('.') ? !text.skip_digits() && !whole : !whole) return false;
+            if (text.skip('e') || text.skip('E')) {
+                text.skip_sign();
+                if (!text.skip_digits()) return false;
+            }
+            if (!text.skip(';')) return false;
+            to->set_double(vorn_strtod(number, nullptr));
+        }
+        return accept(text);
+    }
+
+    bool read_string(vval* to, scanner text, bool is_key) {
+        bytes digits = text.at;
+        size_t length;
+        if (!text.read_length(&length) || !text.skip(":\"")) return false;
+        if (text.left() < length) return stop(digits);
+        auto start = reinterpret_cast<const char*>(text.at);
+        text.at += length;
+        if (!text.skip('"') || !text.skip(';')) return stop(text.at);
+        if (is_key && length > 1) to->set_string(vorn_string_init_interned(start, length, false));
+        else to->set_string(vorn_string_init_fast(start, length));
+        return accept(text);
+    }
+
+    bool read_escaped(vval* to, scanner text) {
+        bytes digits = text.at;
+        size_t length;
+        if (!text.read_length(&length) || !text.skip(":\"")) return false;
+        if (text.left() < length) return stop(digits);
+        vorn_string* decoded = vorn_string_alloc(length);
+        bool valid = true;
+        for (size_t i = 0; i < length && valid; ++i) {
+            if (!text.left()) {
+                valid = false;
+            } else if (*text.at != '\\') {
+                decoded->bytes[i] = static_cast<char>(*text.at++);
+            } else {
+                int high = text.left() > 2 ? hex_digit(text.at[1]) : -1, low = high < 0 ? -1 : hex_digit(text.at[2]);
+                valid = low >= 0;
+                if (valid) decoded->bytes[i] = static_cast<char>(high << 4 | low);
+                text.at += 3;
+            }
+        }
+        if (valid && text.skip('"') && text.skip(';')) {
+            to->set_new_string(decoded);
+            return accept(text);
+        }
+        vorn_string_release(decoded);
+        return valid && stop(text.at);
+    }
+
+    // ---- places ----
+
+    void note(const place& where) {
+        if (state->place_count == state->place_size) {
+            state->place_size = state->place_size ? state->place_size * 2 : 32;
+            state->places = erealloc_array(state->places, state->place_size);
+        }
+        state->places[state->place_count++] = where;
+    }
+
+    // Takes the value over, also when the place is gone.
+    static bool store(const place& where, vval value) {
+        vval* cell = where.find();
+        if (cell) vval_replace(cell, &value);
+        else vval_release(&value);
+        return cell;
+    }
+
+    // ---- values ----
+
+    // Only a back-reference to a reference takes no number.
+    bool read(const place& where) {
+        if (*cursor >= end) return false;
+        unsigned char token = **cursor;
+        if (token != 'R') note(where);
+        switch (token) {
+        case 'a':
+        case 'O':
+        case 'C':
+        case 'o': return read_container(where, token);
+        case 'r':
+        case 'R': return read_back_reference(where, token == 'R');
+        case '}': return report_end();
+        }
+        return read_plain(where);
+    }
+
+    VORN_NOINLINE bool read_plain(const place& where) {
+        vval value;
+        return read_scalar(&value, false) && store(where, value);
+    }
+
+    static bool report_end() {
+        kiv_error_docref0(nullptr, E_NOTICE, "Unexpected end of serialized data");
+        return false;
+    }
+
+    // An integer or string.
+    bool read_key(vval* key) {
+        if (*cursor >= end) return false;
+        int64_t count;
+        size_t number;
+        switch (**cursor) {
+        case 'a': return match_array(&count) && false;
+        case 'r':
+        case 'R': return match_back_reference(&number) && false;
+        case '}': return report_end();
+        }
+        if (!read_scalar(key, true)) return false;
+        return key->is_long() || key->is_string();
+    }
+
+    bool match_back_reference(size_t* number) {
+        scanner text{*cursor + 1, end};
+        return text.skip(':') && text.read_length(number) && text.skip(';') && accept(text);
+    }
+
+    VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
+        size_t number;
+        if (!match_back_reference(&number) || !number || number > state->place_count) return false;
+        vval *found = state->places[number - 1].find(), value;
+        if (!found || found == where.find()) return false;
+        if (shares) {
+            if (!found->is_reference()) {
+                auto* reference = emalloc<vorn_reference>();
+                reference->gc = {1, VVAL_REFERENCE};
+                vval_move(&reference->val, found);
+                found->set_reference(reference);
+            }
+        } else {
+            found = vval_deref(found);
+            if (!found->is_object()) return false;
+        }
+        vval_copy(&value, found);
+        return store(where, value);
+    }
+
+    // ---- arrays and objects ----
+
+    // One that was begun: its elements come.
+    struct container {
+        vorn_refcounted* record; // null: it is complete already
+        int64_t count;
+    };
+
+    // Only this function and read() call each other, so what it needs stays small.
+    bool read_container(const place& where, unsigned char token) {
+        if (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short()) return false;
+        ++state->depth;
+        container begun{};
+        bool done = token == 'a'   ? begin_array(where, &begun)
+                    : token == 'o' ? begin_legacy_object(where, &begun)
+                                   : begin_object(where, token == 'C', &begun);
+        if (done && begun.record) {
+            place next;
+            for (; done && begun.count; --begun.count) done = begin_element(begun.record, &next) && read(next);
+            done = end_container(begun.record, done);
+        }
+        --state->depth;
+        return done;
+    }
+
+    VORN_NOINLINE bool begin_element(vorn_refcounted* record, place* next) {
+        vval key;
+        if (!read_key(&key)) return false;
+        return record->tag() == VVAL_ARRAY ? begin_array_element(reinterpret_cast<vorn_array*>(record), &key, next)
+                                           : begin_property(reinterpret_cast<vorn_object*>(record), &key, next);
+    }
+
+    VORN_NOINLINE bool end_container(vorn_refcounted* record, bool done) {
+        auto* object = reinterpret_cast<vorn_object*>(record);
+        if (record->tag() == VVAL_OBJECT && object->ce != basic_globals.incomplete_class &&
+            vorn_hash_str_exists(&object->ce->function_table, "__wakeup", 8)) {
+            if (done) {
+                vval* cell = var_tmp_var(&state);
+                ++record->refcount;
+                cell->set_object(object);
+                cell->aux = MUST_WAKE;
+            } else {
+                record->type_word |= OBJECT_DESTRUCTOR_CALLED; // it never was whole
+            }
+        }
+        return done && read_end();
+    }
+
+    bool read_end() {
+        if (*cursor >= end || **cursor != '}') return false;
+        ++*cursor;
+        return true;
+    }
+
+    bool match_array(int64_t* count) {
+        scanner text{*cursor + 1, end};
+        if (!text.skip(':')) return false;
+        scanner number = text;
+        if (!text.skip_digits() || !text.skip(":{")) return false;
+        *count = number.read_number();
+        return accept(text);
+    }
+
+    // Room for this many elements is made beforehand. Each takes 6 bytes at least ("i:0;N;"); and as every array on the
+    // way inwards may claim all that is left, the inner ones get a smaller part of it.
+    uint32_t expected(int64_t count) const {
+        size_t most = static_cast<size_t>(end - *cursor) / 6 / state->depth;
+        return static_cast<uint32_t>(std::min(static_cast<size_t>(count), most));
+    }
+
+    VORN_NOINLINE bool begin_array(const place& where, container* begun) {
+        int64_t count;
+        if (!match_array(&count) || count > INT32_MAX) return false;
+        if (!count) return store(where, made(&vval::set_empty_array)) && read_end();
+        vorn_array* array = vorn_new_array(expected(count));
+        vorn_hash_real_init_mixed(array); // positions stay
+        vval value = made(&vval::set_new_array, array);
+        var_push_dtor(&state, &value);
+        *begun = {&array->gc, count};
+        return store(where, value);
+    }
+
+    static bool begin_array_element(vorn_array* array, vval* key, place* next) {
+        vval *cell, nothing = made(&vval::set_null);
+        if (key->is_long()) {
+            cell = vorn_hash_index_update(array, static_cast<uint64_t>(key->num), &nothing);
+        } else {
+            cell = vorn_symtable_update(array, key->str, &nothing);
+            vorn_string_release(key->str);
+        }
+        if (cell) *next = {&array->gc, {.position = position_of(array, cell)}};
+        return cell;
+    }
+
+    static uint64_t position_of(const vorn_array* table, const vval* cell) {
+        return static_cast<uint64_t>(reinterpret_cast<const vorn_hash_bucket*>(cell) - table->data);
+    }
+
+    VORN_NOINLINE bool begin_object(const place& where, bool custom, container* begun) {
+        scanner text{*cursor + 1, end};
+        if (!text.skip(':')) return false;
+        bytes digits = text.at;
+        size_t length;
+        if (!text.read_length(&length) || !text.skip(":\"")) return false;
+        if (!length || text.left() < length) return stop(digits);
+        std::string_view name{reinterpret_cast<const char*>(text.at), length};
+        bytes bad = text.at;
+        text.at += length;
+        if (text.peek() != '"') return stop(text.at);
+        while (bad < text.at && is_class_name_byte(*bad)) ++bad;
+        if (bad < text.at) return stop(bad);
+        if (text.left() > 1 && text.at[1] != ':') return stop(text.at + 1);
+
+        vorn_string* class_name = vorn_string_init(name);
+        vorn_class_entry* ce = find_class(class_name);
+        bool done = false;
+        if (ce) {
+            *cursor = text.at;
+            done = custom ? read_custom(where, ce, class_name) : begin_plain_object(where, ce, class_name, begun);
+        }
+        vorn_string_release(class_name);
+        return done;
+    }
+
+    static bool has_exception() { return executor_globals.exception; }
+
+    static vorn_class_entry* look_up(vorn_string* name) {
+        ++basic_globals.serialize_lock;
+        vorn_class_entry* ce = vorn_lookup_class(name);
+        --basic_globals.serialize_lock;
+        return ce;
+    }
+
+    // The incomplete class for those that aren't known or allowed; null after an exception.
+    vorn_class_entry* find_class(vorn_string* name) {
+        vorn_class_entry* incomplete = basic_globals.incomplete_class;
+        if (state->allowed_classes) {
+            vorn_string* lower = vorn_string_tolower(name);
+            bool allowed = vorn_hash_exists(state->allowed_classes, lower);
+            vorn_string_release(lower);
+            if (!allowed) return incomplete;
+        }
+        vorn_class_entry* ce = look_up(name);
+        if (has_exception()) return nullptr;
+        const char* callback = core_globals.unserialize_callback_func;
+        if (ce || !callback || !*callback) return ce ? ce : incomplete;
+
+        vval function = made(&vval::set_string, vorn_string_init(callback, false)), result;
+        vval argument = made(&vval::set_string, vorn_string_copy(name));
+        result.set_undef();
+        ++basic_globals.serialize_lock;
+        int called = _call_user_function_ex(nullptr, &function, &result, 1, &argument, false);
+        --basic_globals.serialize_lock;
+        vval_release(&result);
+        vval_release(&argument);
+        vval_release(&function);
+        if (has_exception()) return nullptr;
+        if (called != SUCCESS) {
+            kiv_error_docref0(nullptr, E_WARNING, "defined (%s) but not found", callback);
+            return incomplete;
+        }
+        ce = look_up(name);
+        if (has_exception()) return nullptr;
+        if (!ce)
+            kiv_error_docref0(nullptr, E_WARNING, "Function %s() hasn't defined the class it was called for", callback);
+        return ce ? ce : incomplete;
+    }
+
+    // The number behind the name and the two bytes after it.
+    int64_t read_count() {
+        scanner text{*cursor + 2, end};
+        int64_t count = text.read_number();
+        *cursor = text.at + 2;
+        return count;
+    }
+
+    // The class reads the text by itself.
+    bool read_custom(const place& where, vorn_class_entry* ce, const vorn_string* name) {
+        int64_t length = read_count(), present = end - *cursor;
+        if (length < 0 || length >= present) {
+            vorn_error(E_WARNING, "Insufficient data for unserializing - %ld required, %ld present", length, present);
+            return false;
+        }
+        bytes text = *cursor;
+        if (text[length] != '}') return false;
+
+        // It gets a cell that stays, which back-references in its text find.
+        vval* cell = var_tmp_var(&state);
+        cell->set_null();
+        size_t number = state->place_count - 1;
+        state->places[number] = {nullptr, {.cell = cell}};
+        if (ce->unserialize) {
+            auto* shared = reinterpret_cast<vorn_unserialize_data*>(state);
+            if (ce->unserialize(cell, ce, text, static_cast<size_t>(length), shared) != SUCCESS) return false;
+        } else {
+            vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->bytes);
+            if (object_init_ex(cell, ce) != SUCCESS) return false;
+        }
+        if (ce == basic_globals.incomplete_class) kiv_store_class_name(cell, name->bytes, name->len);
+        *cursor = text + length + 1;
+        vval value;
+        vval_copy(&value, cell);
+        state->places[number] = where;
+        return store(where, value);
+    }
+
+    bool begin_plain_object(const place& where, vorn_class_entry* ce, const vorn_string* name, container* begun) {
+        if (end - *cursor < 3) {
+            vorn_error(E_WARNING, "Bad unserialize data");
+            return false;
+        }
+        int64_t count = read_count();
+        if (ce->serialize) {
+            vorn_error(E_WARNING, "Erroneous data format for unserializing '%s'", ce->name->bytes);
+            return false;
+        }
+        vval object;
+        if (object_init_ex(&object, ce) != SUCCESS) return false;
+        if (ce == basic_globals.incomplete_class) kiv_store_class_name(&object, name->bytes, name->len);
+        return begin_properties(where, object, count, begun);
+    }
+
+    VORN_NOINLINE bool begin_legacy_object(const place& where, container* begun) {
+        scanner text{*cursor + 1, end};
+        if (!text.skip(':')) return false;
+        scanner number = text;
+        if (!text.skip_digits() || !text.skip(":\"")) return false;
+        int64_t count = number.read_number();
+        *cursor = text.at;
+        vval object;
+        object_init(&object);
+        return begin_properties(where, object, count, begun);
+    }
+
+    // Takes the object over.
+    bool begin_properties(const place& where, vval object, int64_t count, container* begun) {
+        var_push_dtor(&state, &object);
+        if (!store(where, object) || count < 0) return false;
+        vorn_object* o = object.obj;
+        o->handlers->get_properties(&object);
+        if (!o->properties) rebuild_object_properties(o);
+        *begun = {&o->gc, count};
+        return count <= INT32_MAX - int64_t{o->properties->count};
+    }
+
+    static bool begin_property(vorn_object* object, vval* key, place* next) {
+        vorn_string* name = declared_key(object->ce, key->is_string() ? key->str : vorn_long_to_str(key->num));
+        if (!name) return false;
+        vorn_array* table = vorn_own_properties(object);
+        vval *cell = vorn_hash_find(table, name), nothing = made(&vval::set_null);
+        bool exists = cell;
+        if (!exists) cell = vorn_hash_add_new(table, name, &nothing);
+        *next = {&object->gc, {.position = position_of(table, cell)}};
+        vorn_string_release(name);
+        if (exists) vval_replace(vval_follow(cell), &nothing);
+        return true;
+    }
+
+    // The key that the class has for the property now: its visibility may have changed since. Takes over the key's
+    // holder; null for a malformed one.
+    static vorn_string* declared_key(const vorn_class_entry* ce, vorn_string* key) {
+        if (!ce->properties_info.count) return key;
+        const char *class_part, *name;
+        size_t length;
+        if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) {
+            vorn_string_release(key);
+            return nullptr;
+        }
+        auto* info = vorn_hash_str_find_ptr<vorn_property_info>(&ce->properties_info, {name, length});
+        bool names_class = class_part && *class_part != '*';
+        if (!info || (names_class && strcasecmp(class_part, ce->name->bytes) != 0)) return key;
+        if (names_class && info->flags & VORN_FN_PRIVATE) return key;
+        vorn_string* declared = vorn_string_copy(info->name);
+        vorn_string_release(key);
+        return declared;
+    }
+};
+
+void wake(vval* object, bool* failed) {
+    if (!*failed) {
+        vval method = made(&vval::set_string, vorn_string_init("__wakeup", false)), result;
+        result.set_undef();
+        ++basic_globals.serialize_lock;
+        *failed = _call_user_function_ex(object, &method, &result, 0, nullptr, true) != SUCCESS || result.is_undef();
+        --basic_globals.serialize_lock;
+        vval_release(&result);
+        vval_release(&method);
+    }
+    if (*failed) object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
+}
+
+// ---- unserialize() ----
+
+// What the option allows, null for all classes; false when it is none.
+bool read_allowed_classes(vorn_array* options, vorn_array** allowed) {
+    *allowed = nullptr;
+    vval* option = options ? vorn_hash_str_find(options, "allowed_classes") : nullptr;
+    if (!option) return true;
+    option = vval_deref(option);
+    if (option->is_true()) return true;
+    if (!option->is_array() && !option->is_false()) return false;
+    vorn_array* names = vorn_new_array();
+    *allowed = names;
+    if (!option->is_array()) return true;
+    for (vorn_hash_bucket& bucket : vorn_each(option->arr)) {
+        vorn_string* name = vval_get_string(vval_deref(&bucket.val));
+        vorn_string* lower = vorn_string_tolower(name);
+        vorn_hash_add_empty_element(names, lower);
+        vorn_string_release(lower);
+        vorn_string_release(name);
+    }
+    return true;
+}
+
+void fn_unserialize(vorn_execute_data* frame, vval* return_value) {
+    vorn_string* text;
+    vorn_array* options = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, text, OPTIONAL, options) || !text->len) return;
+
+    vorn_array* allowed;
+    if (!read_allowed_classes(options, &allowed))
+        return kiv_error_docref0(nullptr, E_WARNING, "allowed_classes option should be array or boolean");
+    kiv_unserialize_data* state = kiv_var_unserialize_init();
+    vorn_array* outer_allowed = std::exchange(state->allowed_classes, allowed);
+    vval* result = var_tmp_var(&state);
+    auto start = reinterpret_cast<bytes>(text->bytes), cursor = start;
+    if (kiv_var_unserialize(result, &cursor, start + text->len, &state)) {
+        vval_copy(return_value, result);
+    } else if (!executor_globals.exception) {
+        kiv_error_docref0(nullptr, E_NOTICE, "Error at offset %ld of %zu bytes", static_cast<long>(cursor - start),
+                          text->len);
+    }
+    if (allowed) vorn_release(&allowed->gc);
+    state->allowed_classes = outer_allowed;
+    kiv_var_unserialize_destroy(state);
+    if (return_value->is_reference()) {
+        vval value;
+        vval_copy(&value, &return_value->ref->val);
+        vval_replace(return_value, &value);
+    }
+}
+
+constexpr auto args_unserialize = args(1, arg("variable_representation"), arg("allowed_classes"));
+
+} // namespace
+
+kiv_unserialize_data* kiv_var_unserialize_init() {
+    auto& shared = basic_globals.unserialize;
+    bool joins = !basic_globals.serialize_lock;
+    if (joins && shared.level) {
+        ++shared.level;
+        return shared.data;
+    }
+    auto* state = ecalloc<kiv_unserialize_data>();
+    if (joins) shared = {state, 1};
+    return state;
+}
+
+void kiv_var_unserialize_destroy(kiv_unserialize_data* state) {
+    auto& shared = basic_globals.unserialize;
+    if (state == shared.data) {
+        if (--shared.level) return;
+        shared.data = nullptr; // destructors that run now start anew
+    }
+    var_destroy(&state);
+    efree_sized<sizeof(kiv_unserialize_data)>(state);
+}
+
+int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned char* end,
+                        kiv_unserialize_data** state) {
+    size_t known = (*state)->place_count;
+    to->set_null();
+    if (reader{cursor, end, *state}.read({nullptr, {.cell = to}})) return 1;
+    for (size_t i = known; i < (*state)->place_count; ++i) (*state)->places[i] = {};
+    (*state)->failed = true;
+    return 0;
+}
+
+vval* var_tmp_var(kiv_unserialize_data** state) {
+    if (!state || !*state) return nullptr;
+    kiv_unserialize_data& s = **state;
+    if (!s.last_kept || s.last_kept->used == s.last_kept->size) {
+        uint32_t size = s.last_kept ? std::min(s.last_kept->size * 2, 1024u) : 8;
+        auto* block = static_cast<kept_block*>(_safe_emalloc(size, sizeof(vval), sizeof(kept_block)));
+        *block = {nullptr, 0, size};
+        (s.last_kept ? s.last_kept->next : s.first_kept) = block;
+        s.last_kept = block;
+    }
+    vval* cell = &s.last_kept->cells()[s.last_kept->used++];
+    cell->set_undef();
+    cell->aux = 0;
+    return cell;
+}
+
+void var_push_dtor(kiv_unserialize_data** state, vval* value) {
+    if (vval* cell = var_tmp_var(state)) vval_copy(cell, value);
+}
+
+void var_replace(kiv_unserialize_data** state, vval* old_cell, vval* new_cell) {
+    for (size_t i = 0; i < (*state)->place_count; ++i) {
+        place& p = (*state)->places[i];
+        if (!p.container && p.cell == old_cell) p.cell = new_cell;
+    }
+}
+
+void var_destroy(kiv_unserialize_data** state) {
+    kiv_unserialize_data& s = **state;
+    _efree(s.places);
+    s.places = nullptr;
+    s.place_count = s.place_size = 0;
+    bool failed = false;
+    for (kept_block* block = std::exchange(s.first_kept, nullptr); block;) {
+        for (vval* cell = block->cells(); cell < block->cells() + block->used; ++cell) {
+            if (cell->aux == MUST_WAKE) wake(cell, &failed);
+            // What was read whole is somebody's now: the cycle collector needn't look at every part of it.
+            if (s.failed) vval_release(cell);
+            else vval_release_nogc(cell);
+        }
+        _efree(std::exchange(block, block->next));
+    }
+    s.last_kept = nullptr;
+}
+
+vorn_array* kiv_var_unserialize_get_allowed_classes(kiv_unserialize_data* state) { return state->allowed_classes; }
+void kiv_var_unserialize_set_allowed_classes(kiv_unserialize_data* state, vorn_array* classes) {
+    state->allowed_classes = classes;
+}
+
+extern const vorn_function_entry kiv_functions_unserializer[] = {
+    function("unserialize", fn_unserialize, args_unserialize),
+    function_table_end,
+};
