@@ -78,7 +78,7 @@ void register_text(string_view name, const char* text, uint32_t flags = constant
 }
 
 void register_constants() {
-    static constexpr vorn_long_constant numbers[] = {
+    static constexpr vorn_constant_entry numbers[] = {
         {"KIV_MAJOR_VERSION", 7},
         {"KIV_MINOR_VERSION", 3},
         {"KIV_RELEASE_VERSION", 27},
@@ -118,7 +118,7 @@ void register_constants() {
         {"KIV_FLOAT_MAX", DBL_MAX},
         {"KIV_FLOAT_MIN", DBL_MIN},
     };
-    vorn_register_long_constants(numbers, 0);
+    vorn_register_constants(numbers, 0);
     for (auto [name, text] : texts) register_text(name, text);
     for (auto [name, number] : floats)
         vorn_register_double_constant(name.data(), name.size(), number, constant_flags, 0);

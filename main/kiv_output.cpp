@@ -383,7 +383,7 @@ void kiv_output_deactivate() {
 }
 
 void kiv_output_register_constants() {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"KIV_OUTPUT_HANDLER_START", KIV_OUTPUT_HANDLER_START},
         {"KIV_OUTPUT_HANDLER_WRITE", KIV_OUTPUT_HANDLER_WRITE},
         {"KIV_OUTPUT_HANDLER_FLUSH", KIV_OUTPUT_HANDLER_FLUSH},
@@ -398,7 +398,7 @@ void kiv_output_register_constants() {
         {"KIV_OUTPUT_HANDLER_STARTED", KIV_OUTPUT_HANDLER_STARTED},
         {"KIV_OUTPUT_HANDLER_DISABLED", KIV_OUTPUT_HANDLER_DISABLED},
     };
-    vorn_register_long_constants(constants, 0);
+    vorn_register_constants(constants, 0);
 }
 
 // ---- writing ----

@@ -440,7 +440,7 @@ void kiv_rfc1867_set_multibyte_callbacks(int (*is_translating)(),
 }
 
 void kiv_register_upload_constants() {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"UPLOAD_ERR_OK", UPLOAD_OK},
         {"UPLOAD_ERR_INI_SIZE", UPLOAD_ABOVE_INI_SIZE},
         {"UPLOAD_ERR_FORM_SIZE", UPLOAD_ABOVE_FORM_SIZE},
@@ -450,7 +450,7 @@ void kiv_register_upload_constants() {
         {"UPLOAD_ERR_CANT_WRITE", UPLOAD_CANT_WRITE},
         {"UPLOAD_ERR_EXTENSION", UPLOAD_CANCELLED},
     };
-    vorn_register_long_constants(constants, 0);
+    vorn_register_constants(constants, 0);
 }
 
 void rfc1867_post_handler(char* content_type, void* target) {

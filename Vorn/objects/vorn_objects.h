@@ -251,6 +251,8 @@ int vorn_std_has_dimension(vval* object, vval* offset, int check_empty);
 void vorn_std_unset_dimension(vval* object, vval* offset);
 int vorn_std_get_closure(vval* object, vorn_class_entry** ce, vorn_function** function, vorn_object** bound);
 vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count);
+// The properties as the cycle collector sees them: their table if there is one, else the declared slots.
+vorn_array* vorn_property_cells(vorn_object* object, vval** table, int* count);
 }
 
 // A default value for a cell of this request: what lies in persistent memory is duplicated.

@@ -244,10 +244,16 @@ int vorn_std_get_closure(vval* object, vorn_class_entry** ce, vorn_function** fu
 }
 
 vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count) {
-    vorn_object* self = object->obj;
+    auto get_properties = object->obj->handlers->get_properties;
+    if (get_properties == vorn_std_get_properties) return vorn_property_cells(object->obj, table, count);
     *table = nullptr;
     *count = 0;
-    if (self->handlers->get_properties != vorn_std_get_properties) return self->handlers->get_properties(object);
+    return get_properties(object);
+}
+
+vorn_array* vorn_property_cells(vorn_object* self, vval** table, int* count) {
+    *table = nullptr;
+    *count = 0;
     if (vorn_array* properties = self->properties)
         return properties->is_immutable() ? properties : vorn_own_properties(self);
     *table = self->slots();

@@ -218,7 +218,7 @@ void vorn_register_string_constant(const char* name, size_t length, const char* 
 }
 
 void vorn_register_standard_constants() {
-    constexpr vorn_long_constant numbers[] = {
+    constexpr vorn_constant_entry numbers[] = {
         {"E_ERROR", E_ERROR},
         {"E_RECOVERABLE_ERROR", E_RECOVERABLE_ERROR},
         {"E_WARNING", E_WARNING},
@@ -240,7 +240,7 @@ void vorn_register_standard_constants() {
     };
     constexpr uint32_t plain = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
     constexpr uint32_t literal = VORN_CONST_PERSISTENT | VORN_CONST_COMPILE_TIME;
-    vorn_register_long_constants(numbers, 0);
+    vorn_register_constants(numbers, 0);
     vorn_register_bool_constant("TRUE", 4, true, literal, 0);
     vorn_register_bool_constant("FALSE", 5, false, literal, 0);
     vorn_register_bool_constant("VORN_THREAD_SAFE", 16, false, plain, 0);
@@ -284,4 +284,21 @@ int vorn_verify_const_access(const vorn_class_constant* constant, vorn_class_ent
     if (constant->flags() & VORN_FN_PUBLIC) return 1;
     if (constant->flags() & VORN_FN_PRIVATE) return constant->ce == scope;
     return vorn_check_protected(constant->ce, scope);
+}
+
+vval vorn_literal::cell() const {
+    vval value{};
+    if (tag == VVAL_STRING) value.set_string(vorn_string_init_interned(text, std::strlen(text), true));
+    else if (tag == VVAL_DOUBLE) value.set_double(number);
+    else if (tag == VVAL_LONG) value.set_long(integer);
+    else value.tag = tag;
+    return value;
+}
+
+void vorn_register_constants(std::span<const vorn_constant_entry> table, int module_number) {
+    for (const auto& [name, value] : table) {
+        vorn_constant constant{value.cell(), vorn_string_init_interned(name, std::strlen(name), true)};
+        constant.set_flags(VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
+        vorn_register_constant(&constant);
+    }
 }

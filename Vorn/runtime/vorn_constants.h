@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <type_traits>
+
 #include "Vorn/objects/vorn_objects.h"
 
 enum vorn_constant_flag : uint32_t {
@@ -42,13 +45,31 @@ vval* vorn_get_constant_ex(vorn_string* name, vorn_class_entry* scope, uint32_t 
 int vorn_verify_const_access(const vorn_class_constant* constant, vorn_class_entry* scope);
 }
 
-// Tables of a module's constants: {"M_PI", 3.14…}, registered as case-sensitive and persistent.
-struct vorn_long_constant {
-    const char* name;
-    int64_t value;
+// A value in a module's tables: an integer, a float, a bool, a text, or nullptr for null.
+struct vorn_literal {
+    vorn_tag tag;
+    union {
+        int64_t integer = 0;
+        double number;
+        const char* text;
+    };
+
+    template <class T>
+    requires std::is_integral_v<T> || std::is_enum_v<T>
+    constexpr vorn_literal(T value) : tag(VVAL_LONG), integer(static_cast<int64_t>(value)) {}
+    constexpr vorn_literal(bool value) : tag(value ? VVAL_TRUE : VVAL_FALSE) {}
+    constexpr vorn_literal(double value) : tag(VVAL_DOUBLE), number(value) {}
+    constexpr vorn_literal(const char* value) : tag(VVAL_STRING), text(value) {}
+    constexpr vorn_literal(std::nullptr_t) : tag(VVAL_NULL) {}
+
+    vval cell() const; // a text is interned, so the cell holds nothing
 };
-template <size_t N> inline void vorn_register_long_constants(const vorn_long_constant (&table)[N], int module_number) {
-    for (const vorn_long_constant& c : table)
-        vorn_register_long_constant(c.name, std::strlen(c.name), c.value,
-                                    VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
-}
+
+// A row in a table of a module's or a class's constants: {"M_PI", 3.14…}.
+struct vorn_constant_entry {
+    const char* name;
+    vorn_literal value;
+};
+
+// Registers them as case-sensitive and persistent. Names and texts are copied.
+void vorn_register_constants(std::span<const vorn_constant_entry> table, int module_number);

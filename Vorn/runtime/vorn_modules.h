@@ -1,6 +1,9 @@
 // What a module is: one record with its names, functions and hooks. How the registry starts and ends them.
 #pragma once
 
+#include <string_view>
+#include <utility>
+
 #include "Vorn/compiler/vorn_code.h"
 
 struct vorn_ini_entry_def;
@@ -72,7 +75,130 @@ int vorn_get_module_started(const char* name);
 const char* vorn_get_module_version(const char* name);
 }
 
-// ---- tables of functions, readable in one line each ----
+// A row of a function table has the signature as a script would write it, which is read at compile time:
+//
+//     function<"scandir($directory, $sorting_order=, $context=)">(fn_scandir),
+//     function<"fromArray(array $data, $save_indexes=)">(fn_from_array, VORN_FN_STATIC),
+//     abstract_method<"getChildren()">(),
+//
+//   $name=            is optional; its default is the function's own business
+//   &$name            is passed by reference; &?$name by reference when the caller has a variable
+//   ...$name          takes all further arguments; ...$name+ needs at least one
+//   array $name       has a declared type, as has `?Iterator $name`; "count(): int" declares that of the result
+//   "compare"         without parentheses there is no information, so a subclass may declare what it likes
+//
+// Reflection, inheritance and the passing of references go by the signature. What is accepted is up to read_args.
+template <size_t Size> struct vorn_signature {
+    char text[Size];
+
+    consteval vorn_signature(const char (&written)[Size]) {
+        for (size_t i = 0; i < Size; ++i) text[i] = written[i];
+    }
+    constexpr bool has_parentheses() const {
+        for (char c : text)
+            if (c == '(') return true;
+        return false;
+    }
+    constexpr uint32_t parameter_count() const {
+        uint32_t count = 0;
+        for (char c : text) count += c == '$';
+        return count;
+    }
+    // The same text with a NUL behind each name, for the tables to point into.
+    constexpr vorn_signature words() const {
+        vorn_signature cut = *this;
+        for (char& c : cut.text)
+            if (c == ' ' || c == '(' || c == ')' || c == ',' || c == '=' || c == '+') c = 0;
+        return cut;
+    }
+};
+
+void vorn_signature_is_malformed(); // is never defined: calling it stops the compiler
+
+struct vorn_signature_reader {
+    const char* text;
+    const char* words;
+    size_t at;
+
+    constexpr bool take(std::string_view mark) {
+        for (size_t i = 0; i < mark.size(); ++i)
+            if (text[at + i] != mark[i]) return false;
+        at += mark.size();
+        return true;
+    }
+    constexpr void expect(std::string_view mark) {
+        if (!take(mark)) vorn_signature_is_malformed();
+    }
+    constexpr const char* word() {
+        const char* start = words + at;
+        while (words[at]) ++at;
+        return start;
+    }
+    constexpr vorn_type type() {
+        constexpr std::pair<std::string_view, vorn_tag> codes[] = {
+            {"array", VVAL_ARRAY},   {"bool", VVAL_BOOL},     {"callable", VVAL_CALLABLE},
+            {"float", VVAL_DOUBLE},  {"int", VVAL_LONG},      {"iterable", VVAL_ITERABLE},
+            {"object", VVAL_OBJECT}, {"string", VVAL_STRING}, {"void", VVAL_VOID},
+        };
+        const char* name = word();
+        bool allows_null = *name == '?';
+        for (auto [known, code] : codes)
+            if (known == name + allows_null) return vorn_type::of(code, allows_null);
+        return {.native_class = name};
+    }
+
+    // Fills entry 0, which describes the result, and one for each parameter.
+    constexpr void read(vorn_arg_info* info, uint32_t count) {
+        uintptr_t required = 0;
+        word();
+        expect("(");
+        for (uint32_t n = 1; n <= count; ++n) {
+            if (n > 1) expect(", ");
+            vorn_type declared = vorn_type::none();
+            if (text[at] != '$' && text[at] != '&' && text[at] != '.') {
+                declared = type();
+                expect(" ");
+            }
+            uint8_t mode = take("&?") ? SEND_PREFER_REFERENCE : take("&") ? SEND_BY_REFERENCE : SEND_BY_VALUE;
+            bool variadic = take("...");
+            expect("$");
+            info[n] = {{.native_name = word()}, declared, mode, variadic};
+            required += variadic ? take("+") : !take("=");
+        }
+        expect(")");
+        info[0] = {{.required_count = required}, take(": ") ? type() : vorn_type::none(), 0, 0};
+        if (text[at]) vorn_signature_is_malformed();
+    }
+};
+
+// These are static so that no signature becomes a name in the program's table of symbols.
+template <vorn_signature Signature> static constexpr auto vorn_signature_words = Signature.words();
+template <vorn_signature Signature>
+static constexpr auto vorn_signature_table = [] {
+    struct {
+        vorn_arg_info info[Signature.parameter_count() + 1];
+    } table{};
+    vorn_signature_reader{Signature.text, vorn_signature_words<Signature>.text, 0}.read(table.info,
+                                                                                        Signature.parameter_count());
+    return table;
+}();
+
+// The flags are vorn_fn_flag; without a visibility among them it is public.
+template <vorn_signature Signature>
+static constexpr vorn_function_entry function(vorn_native_handler handler, uint32_t flags = 0) {
+    vorn_function_entry row{vorn_signature_words<Signature>.text, handler, nullptr, 0, flags};
+    if (!(flags & VORN_FN_VISIBILITY)) row.flags |= VORN_FN_PUBLIC;
+    if constexpr (Signature.has_parentheses()) {
+        row.arg_info = vorn_signature_table<Signature>.info;
+        row.arg_count = Signature.parameter_count();
+    }
+    return row;
+}
+template <vorn_signature Signature> static constexpr vorn_function_entry abstract_method(uint32_t flags = 0) {
+    return function<Signature>(nullptr, flags | VORN_FN_ABSTRACT);
+}
+
+// The older way to write a row, with the parameters in a constant of their own.
 
 // A parameter: arg("name"), arg("name").typed(VVAL_ARRAY), arg("name").typed("?Iterator"), arg("name").ref(),
 // arg("name").rest().

@@ -206,15 +206,12 @@ bool vorn_parse_arg_str_slow(vval* value, vorn_string** out) {
 }
 
 bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool check_null) {
-    vorn_class_entry* base = *ce;
-    if (check_null && value->is_null()) return *ce = nullptr, true;
-    char* error = nullptr;
-    if (find_class(value, ce, base, &error)) return true;
-    if (error) {
-        report_text(false, number, error);
-        _efree(error);
+    if (check_null && value->is_null()) {
+        *ce = nullptr;
+        return true;
     }
-    return false;
+    *ce = vorn_convert_arg_class(value, {number, 0}, *ce);
+    return *ce;
 }
 
 // ---- names of types ----
@@ -313,76 +310,85 @@ int vorn_copy_parameters_array(uint32_t count, vval* array) {
 
 namespace {
 
-template <class T, bool (*convert)(vval*, T*)> vorn_converted<T> converted(vval* arg, uint32_t number, int expected) {
+void refuse(vorn_arg_place place, const char* expected, const vval* arg) {
+    if (!(place.flags & PARSE_QUIET)) report_type(place.flags & PARSE_THROW, place.number, expected, arg);
+}
+
+template <class T, bool (*convert)(vval*, T*)> vorn_converted<T> converted(vval* arg, vorn_arg_place place, int expected) {
     arg = vval_deref(arg);
     vorn_converted<T> answer{};
     // A reference may hold what the fast path looks for.
     vorn_parameter<T> parameter{answer.value};
     answer.ok = parameter.take(arg) || convert(arg, &answer.value);
-    if (!answer.ok) vorn_wrong_parameter_type_error(static_cast<int>(number), expected, arg);
+    if (!answer.ok) refuse(place, expected_texts[expected], arg);
     return answer;
 }
 
 } // namespace
 
-vorn_converted<int64_t> vorn_convert_arg_long(vval* arg, uint32_t number) {
-    return converted<int64_t, vorn_parse_arg_long_slow>(arg, number, EXPECTED_LONG);
+vorn_converted<int64_t> vorn_convert_arg_long(vval* arg, vorn_arg_place place) {
+    return converted<int64_t, vorn_parse_arg_long_slow>(arg, place, EXPECTED_LONG);
 }
-vorn_converted<int64_t> vorn_convert_arg_long_cap(vval* arg, uint32_t number) {
-    return converted<int64_t, vorn_parse_arg_long_cap_slow>(arg, number, EXPECTED_LONG);
+vorn_converted<int64_t> vorn_convert_arg_long_cap(vval* arg, vorn_arg_place place) {
+    return converted<int64_t, vorn_parse_arg_long_cap_slow>(arg, place, EXPECTED_LONG);
 }
-vorn_converted<double> vorn_convert_arg_double(vval* arg, uint32_t number) {
-    return converted<double, vorn_parse_arg_double_slow>(arg, number, EXPECTED_DOUBLE);
+vorn_converted<double> vorn_convert_arg_double(vval* arg, vorn_arg_place place) {
+    return converted<double, vorn_parse_arg_double_slow>(arg, place, EXPECTED_DOUBLE);
 }
-vorn_converted<bool> vorn_convert_arg_bool(vval* arg, uint32_t number) {
-    return converted<bool, vorn_parse_arg_bool_slow>(arg, number, EXPECTED_BOOL);
+vorn_converted<bool> vorn_convert_arg_bool(vval* arg, vorn_arg_place place) {
+    return converted<bool, vorn_parse_arg_bool_slow>(arg, place, EXPECTED_BOOL);
 }
 
-vorn_string* vorn_convert_arg_string(vval* arg, uint32_t number) {
+vorn_string* vorn_convert_arg_string(vval* arg, vorn_arg_place place) {
     arg = vval_deref(arg);
     vorn_string* text = arg->str;
     if (arg->is_string() || vorn_parse_arg_str_slow(arg, &text)) return text;
-    vorn_wrong_parameter_type_error(static_cast<int>(number), EXPECTED_STRING, arg);
+    refuse(place, expected_texts[EXPECTED_STRING], arg);
     return nullptr;
 }
 
-vorn_string* vorn_convert_arg_path(vval* arg, uint32_t number) {
+vorn_string* vorn_convert_arg_path(vval* arg, vorn_arg_place place) {
     arg = vval_deref(arg);
     vorn_string* text = arg->str;
     if ((arg->is_string() || vorn_parse_arg_str_slow(arg, &text)) && !has_nul(text)) return text;
-    vorn_wrong_parameter_type_error(static_cast<int>(number), EXPECTED_PATH, arg);
+    refuse(place, expected_texts[EXPECTED_PATH], arg);
     return nullptr;
 }
 
-vorn_class_entry* vorn_convert_arg_class(vval* arg, uint32_t number, vorn_class_entry* base) {
-    return vorn_parse_arg_class(vval_deref(arg), &base, static_cast<int>(number), false) ? base : nullptr;
+vorn_class_entry* vorn_convert_arg_class(vval* arg, vorn_arg_place place, vorn_class_entry* base) {
+    vorn_class_entry* ce;
+    char* error = nullptr;
+    if (find_class(vval_deref(arg), &ce, base, &error) || !error) return ce;
+    if (!(place.flags & PARSE_QUIET)) report_text(place.flags & PARSE_THROW, place.number, error);
+    _efree(error);
+    return nullptr;
 }
 
-vorn_object* vorn_convert_arg_object_of(vval* arg, uint32_t number, const vorn_class_entry* ce) {
+vorn_object* vorn_convert_arg_object_of(vval* arg, vorn_arg_place place, const vorn_class_entry* ce) {
     arg = vval_deref(arg);
     if (arg->is_object() && instanceof_function(arg->obj->ce, ce)) return arg->obj;
-    vorn_wrong_parameter_class_error(static_cast<int>(number), ce->name->bytes, arg);
+    refuse(place, ce->name->bytes, arg);
     return nullptr;
 }
 
-vval* vorn_require_arg(vval* arg, uint32_t number, vorn_tag tag) {
+vval* vorn_require_arg(vval* arg, vorn_arg_place place, vorn_tag tag) {
     arg = vval_deref(arg);
     if (arg->tag == tag) return arg;
-    report_type(false, static_cast<int>(number), vorn_get_type_by_const(tag), arg);
+    refuse(place, vorn_get_type_by_const(tag), arg);
     return nullptr;
 }
 
-vval* vorn_require_arg_array_or_object(vval* arg, uint32_t number) {
+vval* vorn_require_arg_array_or_object(vval* arg, vorn_arg_place place) {
     arg = vval_deref(arg);
     if (arg->is_array() || arg->is_object()) return arg;
-    vorn_wrong_parameter_type_error(static_cast<int>(number), EXPECTED_ARRAY, arg);
+    refuse(place, expected_texts[EXPECTED_ARRAY], arg);
     return nullptr;
 }
 
-vorn_array* vorn_convert_arg_elements(vval* arg, uint32_t number, bool writable) {
+vorn_array* vorn_convert_arg_elements(vval* arg, vorn_arg_place place, bool writable) {
     arg = vval_deref(arg);
     vorn_array* elements = arg->is_object() ? properties_of(arg, writable) : nullptr;
-    if (!elements) vorn_wrong_parameter_type_error(static_cast<int>(number), EXPECTED_ARRAY, arg);
+    if (!elements) refuse(place, expected_texts[EXPECTED_ARRAY], arg);
     return elements;
 }
 
@@ -404,13 +410,19 @@ static vval* hold_callable(vval* arg) {
     return arg;
 }
 
-bool vorn_convert_arg_callable(vval* arg, uint32_t number, vorn_callable* to) {
+bool vorn_convert_arg_callable(vval* arg, vorn_arg_place place, vorn_callable* to) {
     arg = hold_callable(arg);
     char* error = nullptr;
     bool resolved = vorn_fcall_info_init(arg, 0, &to->info, &to->cache, nullptr, &error) == SUCCESS;
-    if (error) report_callback(false, static_cast<int>(number), error); // also about one that is only deprecated
-    else if (!resolved) vorn_wrong_parameter_type_error(static_cast<int>(number), EXPECTED_CALLBACK, arg);
+    // A callable that is only deprecated has a text as well.
+    if (error && place.flags & PARSE_QUIET) _efree(error);
+    else if (error) report_callback(!resolved && place.flags & PARSE_THROW, place.number, error);
+    else if (!resolved) refuse(place, expected_texts[EXPECTED_CALLBACK], arg);
     return resolved;
+}
+
+void vorn_report_arg_count(int flags, int min, int max) {
+    if (!(flags & PARSE_QUIET)) report_count(flags & PARSE_THROW, min, max, given());
 }
 
 void vorn_require_this(const vorn_object* object, const vorn_class_entry* ce) {

@@ -62,8 +62,13 @@
 //   by_ref(x)               a by-reference parameter to be overwritten: x, a vval*, is the variable's value
 //   writable(x)             an array to be changed in place; x is a vorn_array*, vval* or array_or_object(…)
 //   at_least_one(x)         further arguments, but not none
+//   of_resource(x, type, "name", return_value)
+//                           a resource of this type; x points to its record. One that is closed or of another type
+//                           gives "supplied resource is not a valid name resource", and false as the result
+//   this_record(x)          takes no argument: x gets the checked record of the method's object (vorn_native_class.h)
 //
 // No arguments at all: if (!read_args(frame)) return;
+// Constructors use read_args_or_throw, and a function that tries several forms uses read_args_quietly.
 #pragma once
 
 #include <optional>
@@ -72,6 +77,7 @@
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/objects/vorn_objects.h"
 #include "Vorn/vm/vorn_execute.h"
+#include "vorn_list.h"
 
 enum vorn_parse_flag : int { PARSE_QUIET = 2, PARSE_THROW = 4 };
 
@@ -160,24 +166,31 @@ struct vorn_callable {
 
 // ---- what stands behind read_args ----
 
+// Which argument is being read, and how a misfit is reported.
+struct vorn_arg_place {
+    int number; // counted from 1
+    int flags;  // vorn_parse_flag
+};
+
 // Conversions and reports, out of the way of arguments that fit. Answers come in registers, so that the caller's
 // variables can stay there, too.
 template <class T> struct vorn_converted {
     T value;
     bool ok;
 };
-vorn_converted<int64_t> vorn_convert_arg_long(vval* arg, uint32_t number);
-vorn_converted<int64_t> vorn_convert_arg_long_cap(vval* arg, uint32_t number);
-vorn_converted<double> vorn_convert_arg_double(vval* arg, uint32_t number);
-vorn_converted<bool> vorn_convert_arg_bool(vval* arg, uint32_t number);
-vorn_string* vorn_convert_arg_string(vval* arg, uint32_t number); // these are null when the argument doesn't fit
-vorn_string* vorn_convert_arg_path(vval* arg, uint32_t number);
-vorn_class_entry* vorn_convert_arg_class(vval* arg, uint32_t number, vorn_class_entry* base);
-vorn_object* vorn_convert_arg_object_of(vval* arg, uint32_t number, const vorn_class_entry* ce);
-vval* vorn_require_arg(vval* arg, uint32_t number, vorn_tag tag); // behind a reference
-vval* vorn_require_arg_array_or_object(vval* arg, uint32_t number);
-vorn_array* vorn_convert_arg_elements(vval* arg, uint32_t number, bool writable); // of an array, or an object's
-bool vorn_convert_arg_callable(vval* arg, uint32_t number, vorn_callable* to);
+vorn_converted<int64_t> vorn_convert_arg_long(vval* arg, vorn_arg_place place);
+vorn_converted<int64_t> vorn_convert_arg_long_cap(vval* arg, vorn_arg_place place);
+vorn_converted<double> vorn_convert_arg_double(vval* arg, vorn_arg_place place);
+vorn_converted<bool> vorn_convert_arg_bool(vval* arg, vorn_arg_place place);
+vorn_string* vorn_convert_arg_string(vval* arg, vorn_arg_place place); // these are null when the argument doesn't fit
+vorn_string* vorn_convert_arg_path(vval* arg, vorn_arg_place place);
+vorn_class_entry* vorn_convert_arg_class(vval* arg, vorn_arg_place place, vorn_class_entry* base);
+vorn_object* vorn_convert_arg_object_of(vval* arg, vorn_arg_place place, const vorn_class_entry* ce);
+vval* vorn_require_arg(vval* arg, vorn_arg_place place, vorn_tag tag); // behind a reference
+vval* vorn_require_arg_array_or_object(vval* arg, vorn_arg_place place);
+vorn_array* vorn_convert_arg_elements(vval* arg, vorn_arg_place place, bool writable); // of an array, or an object's
+bool vorn_convert_arg_callable(vval* arg, vorn_arg_place place, vorn_callable* to);
+void vorn_report_arg_count(int flags, int min, int max);
 void vorn_require_this(const vorn_object* object, const vorn_class_entry* ce); // fatal when it is of another class
 
 // ---- parameters: take() is for arguments that fit as they are; convert() for the others, it reports what doesn't fit.
@@ -197,11 +210,11 @@ template <class T> inline bool vorn_store_arg(vorn_converted<T> answer, T& to) {
 template <> struct vorn_parameter<int64_t> {
     int64_t& to;
     VORN_INLINE bool take(vval* arg) const { return arg->is_long() && (to = arg->num, true); }
-    bool convert(vval* arg, uint32_t number) const { return vorn_store_arg(vorn_convert_arg_long(arg, number), to); }
+    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_long(arg, place), to); }
 };
 struct vorn_capped_parameter : vorn_parameter<int64_t> {
-    bool convert(vval* arg, uint32_t number) const {
-        return vorn_store_arg(vorn_convert_arg_long_cap(arg, number), to);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        return vorn_store_arg(vorn_convert_arg_long_cap(arg, place), to);
     }
 };
 template <> struct vorn_parameter<double> {
@@ -212,12 +225,12 @@ template <> struct vorn_parameter<double> {
         else return false;
         return true;
     }
-    bool convert(vval* arg, uint32_t number) const { return vorn_store_arg(vorn_convert_arg_double(arg, number), to); }
+    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_double(arg, place), to); }
 };
 template <> struct vorn_parameter<bool> {
     bool& to;
     VORN_INLINE bool take(vval* arg) const { return arg->is_bool() && (to = arg->is_true(), true); }
-    bool convert(vval* arg, uint32_t number) const { return vorn_store_arg(vorn_convert_arg_bool(arg, number), to); }
+    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_bool(arg, place), to); }
 };
 template <class T> struct vorn_parameter<std::optional<T>> {
     std::optional<T>& to;
@@ -225,10 +238,10 @@ template <class T> struct vorn_parameter<std::optional<T>> {
         T value;
         return vorn_parameter<T>{value}.take(arg) && (to = value, true);
     }
-    bool convert(vval* arg, uint32_t number) const {
+    bool convert(vval* arg, vorn_arg_place place) const {
         T value;
         if (vval_deref(arg)->is_null()) to.reset();
-        else if (!vorn_parameter<T>{value}.convert(arg, number)) return false;
+        else if (!vorn_parameter<T>{value}.convert(arg, place)) return false;
         else to = value;
         return true;
     }
@@ -237,8 +250,8 @@ template <class T> struct vorn_parameter<std::optional<T>> {
 template <class Text, auto converted> struct vorn_text_parameter {
     Text& to;
     VORN_INLINE bool take(vval* arg) const { return arg->is_string() && set(arg->str); }
-    bool convert(vval* arg, uint32_t number) const {
-        vorn_string* text = converted(arg, number);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        vorn_string* text = converted(arg, place);
         return text && set(text);
     }
     void set_null() const { to = {}; }
@@ -260,8 +273,8 @@ template <class Text> struct vorn_path_parameter : vorn_text_parameter<Text, vor
 template <class T, vorn_tag tag, T* vval::*field> struct vorn_record_parameter {
     T*& to;
     VORN_INLINE bool take(vval* arg) const { return arg->tag == tag && (to = arg->*field, true); }
-    bool convert(vval* arg, uint32_t number) const {
-        vval* value = vorn_require_arg(arg, number, tag);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        vval* value = vorn_require_arg(arg, place, tag);
         return value && (to = value->*field, true);
     }
     void set_null() const { to = nullptr; }
@@ -276,7 +289,7 @@ template <class Object> struct vorn_instance_parameter {
     const vorn_class_entry* ce;
 
     VORN_INLINE bool take(vval* arg) const { return arg->is_object() && arg->obj->ce == ce && set(arg->obj); }
-    bool convert(vval* arg, uint32_t number) const { return set(vorn_convert_arg_object_of(arg, number, ce)); }
+    bool convert(vval* arg, vorn_arg_place place) const { return set(vorn_convert_arg_object_of(arg, place, ce)); }
     void set_null() const { to = nullptr; }
     VORN_INLINE bool set(vorn_object* object) const {
         if (!object) return false;
@@ -290,8 +303,8 @@ struct vorn_class_parameter {
     vorn_class_entry*& to;
     vorn_class_entry* base = nullptr;
     bool take(vval*) const { return false; }
-    bool convert(vval* arg, uint32_t number) const {
-        to = vorn_convert_arg_class(arg, number, base);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        to = vorn_convert_arg_class(arg, place, base);
         return to;
     }
     void set_null() const { to = nullptr; }
@@ -301,7 +314,7 @@ template <> struct vorn_parameter<vorn_class_entry*> : vorn_class_parameter {};
 template <> struct vorn_parameter<vorn_callable> {
     vorn_callable& to;
     bool take(vval*) const { return false; }
-    bool convert(vval* arg, uint32_t number) const { return vorn_convert_arg_callable(arg, number, &to); }
+    bool convert(vval* arg, vorn_arg_place place) const { return vorn_convert_arg_callable(arg, place, &to); }
     void set_null() const { to = {}; }
 };
 
@@ -313,7 +326,7 @@ template <> struct vorn_parameter<vval*> {
         to = behind_reference ? vval_deref(arg) : arg;
         return true;
     }
-    bool convert(vval*, uint32_t) const { return true; }
+    bool convert(vval*, vorn_arg_place) const { return true; }
 };
 struct vorn_nullable_value_parameter {
     vval*& to;
@@ -321,7 +334,7 @@ struct vorn_nullable_value_parameter {
         to = vval_deref(arg)->is_null() ? nullptr : arg;
         return true;
     }
-    bool convert(vval*, uint32_t) const { return true; }
+    bool convert(vval*, vorn_arg_place) const { return true; }
 };
 
 // Arrays to be changed, and arrays or objects. To is vval* or vorn_array*.
@@ -336,10 +349,10 @@ template <class To, bool or_object, bool writable> struct vorn_elements_paramete
         else to = arg->arr;
         return true;
     }
-    bool convert(vval* arg, uint32_t number) const {
-        if constexpr (!or_object) vorn_require_arg(arg, number, VVAL_ARRAY); // it surely isn't one
-        else if constexpr (std::same_as<To, vval*>) to = vorn_require_arg_array_or_object(arg, number);
-        else to = vorn_convert_arg_elements(arg, number, writable);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        if constexpr (!or_object) vorn_require_arg(arg, place, VVAL_ARRAY); // it surely isn't one
+        else if constexpr (std::same_as<To, vval*>) to = vorn_require_arg_array_or_object(arg, place);
+        else to = vorn_convert_arg_elements(arg, place, writable);
         return or_object && to;
     }
     void set_null() const { to = nullptr; }
@@ -355,12 +368,30 @@ template <class Parameter> struct vorn_nullable_parameter {
     static constexpr bool read_twice = vorn_read_twice<Parameter>;
     Parameter inner;
     VORN_INLINE bool take(vval* arg) const { return inner.take(arg); }
-    bool convert(vval* arg, uint32_t number) const {
-        if (!vval_deref(arg)->is_null()) return inner.convert(arg, number);
+    bool convert(vval* arg, vorn_arg_place place) const {
+        if (!vval_deref(arg)->is_null()) return inner.convert(arg, place);
         inner.set_null();
         return true;
     }
 };
+
+// A later argument's conversion may close the resource, so its record is fetched when all arguments are read.
+template <class Record> struct vorn_typed_resource_parameter {
+    Record*& to;
+    int type;
+    const char* type_name;
+    vval* return_value;
+
+    VORN_INLINE bool take(vval* arg) const { return arg->is_resource(); }
+    bool convert(vval* arg, vorn_arg_place place) const { return vorn_require_arg(arg, place, VVAL_RESOURCE); }
+    bool fetch(vval* arg) const {
+        to = static_cast<Record*>(vorn_fetch_resource_ex(vval_deref(arg), type_name, type));
+        if (!to) return_value->set_false();
+        return to;
+    }
+};
+template <class T> concept vorn_fetched_last = requires(T parameter, vval* arg) { parameter.fetch(arg); };
+template <class T> concept vorn_taken_from_frame = requires(T mark, vorn_execute_data* f) { mark.take_from(f); };
 
 struct vorn_rest_parameter { // at least one further argument
     std::span<vval>& to;
@@ -404,16 +435,22 @@ VORN_INLINE vorn_elements_parameter<To, true, true> writable(vorn_elements_param
     return {value.to};
 }
 VORN_INLINE vorn_rest_parameter at_least_one(std::span<vval>& rest) { return {rest}; }
+template <class Record>
+VORN_INLINE vorn_typed_resource_parameter<Record> of_resource(Record*& record, int type, const char* type_name,
+                                                              vval* return_value) {
+    return {record, type, type_name, return_value};
+}
 
 // ---- reading ----
 
 // What the list of parameters says about their number, known when the call is compiled.
 struct vorn_parameter_counts {
-    enum kind { ONE, MARK, REST, REST_NEEDS_ONE };
+    enum kind { ONE, NONE, MARK, REST, REST_NEEDS_ONE };
     template <class T> static constexpr kind kind_of() {
         if constexpr (std::same_as<T, vorn_optional_mark>) return MARK;
         else if constexpr (std::same_as<T, std::span<vval>>) return REST;
         else if constexpr (std::same_as<T, vorn_rest_parameter>) return REST_NEEDS_ONE;
+        else if constexpr (vorn_taken_from_frame<T>) return NONE;
         else return ONE;
     }
 
@@ -426,6 +463,7 @@ struct vorn_parameter_counts {
 
     constexpr vorn_parameter_counts(std::initializer_list<kind> parameters) {
         for (kind k : parameters) {
+            if (k == NONE) continue;
             after_mark += marks;
             after_rest += rests;
             marks += k == MARK;
@@ -446,34 +484,39 @@ template <class... To> constexpr vorn_parameter_counts vorn_count_parameters() {
     return counts;
 }
 
-// The arguments on their way into the variables.
-struct vorn_arg_reader {
-    vval* args;
+// The arguments on their way into the variables. Flags are vorn_parse_flag.
+template <int Flags> struct vorn_arg_reader {
+    vorn_execute_data* frame;
     int count;
-    int at;
     int after_rest;
+    int at = 0;
     bool again = false;
 
     VORN_INLINE bool read(const vorn_optional_mark&) { return true; }
     VORN_INLINE bool read(std::span<vval>& rest) {
         int n = count - at - after_rest;
         if (n < 0) n = 0;
-        rest = {args + at, static_cast<size_t>(n)};
+        rest = {frame->arg(1) + at, static_cast<size_t>(n)};
         at += n;
         return true;
     }
     VORN_INLINE bool read(vorn_rest_parameter& rest) { return read(rest.to); }
+    template <vorn_taken_from_frame T> VORN_INLINE bool read(T& mark) { return !again || mark.take_from(frame); }
     template <class T> VORN_INLINE bool read(T& to) {
         if (at >= count) return true; // an optional one that wasn't given
-        vval* arg = args + at++;
+        vval* arg = frame->arg(1) + at++;
+        if constexpr (vorn_fetched_last<T>) {
+            if (again) return to.fetch(arg);
+        }
         if (again && !vorn_read_twice<T>) return true;
         auto parameter = vorn_parameter_of(to);
-        return VORN_LIKELY(parameter.take(arg)) || parameter.convert(arg, static_cast<uint32_t>(at));
+        return VORN_LIKELY(parameter.take(arg)) || parameter.convert(arg, {at, Flags});
     }
     template <class... To> VORN_INLINE bool read_all(To&... to) {
         int start = at;
         if (!(... && read(to))) return false;
-        if constexpr (sizeof...(To) > 1 && (... || vorn_read_twice<To>)) {
+        if constexpr ((sizeof...(To) > 1 && (... || vorn_read_twice<To>)) ||
+                      (... || (vorn_fetched_last<To> || vorn_taken_from_frame<To>))) {
             at = start;
             again = true;
             return (... && read(to));
@@ -482,29 +525,43 @@ struct vorn_arg_reader {
     }
 };
 
-// Reads the arguments of the running function as the top of this file says. False after a report; the function then
-// returns at once.
-template <class... To> VORN_INLINE bool read_args(vorn_execute_data* frame, To&&... to) {
+template <int Flags, class... To> VORN_INLINE bool vorn_read_args(vorn_execute_data* frame, To&... to) {
     constexpr vorn_parameter_counts counts = vorn_count_parameters<To...>();
     int count = static_cast<int>(frame->num_args());
     if (VORN_UNLIKELY(count < counts.min || (counts.max >= 0 && count > counts.max))) {
-        vorn_wrong_parameters_count_error(counts.min, counts.max);
+        vorn_report_arg_count(Flags, counts.min, counts.max);
         return false;
     }
-    return vorn_arg_reader{frame->arg(1), count, 0, counts.after_rest}.read_all(to...);
+    return vorn_arg_reader<Flags>{frame, count, counts.after_rest}.read_all(to...);
 }
 
-// The same for a function that is also a method. The object is `this`, or the first argument without one.
+// Reads the arguments of the running function as the top of this file says. False after a report, which is a warning,
+// or an exception where the caller uses strict types; the function then returns at once.
+template <class... To> VORN_INLINE bool read_args(vorn_execute_data* frame, To&&... to) {
+    return vorn_read_args<0>(frame, to...);
+}
+
+// The same with an exception for every caller.
+template <class... To> VORN_INLINE bool read_args_or_throw(vorn_execute_data* frame, To&&... to) {
+    return vorn_read_args<PARSE_THROW>(frame, to...);
+}
+
+// The same without a report. The variables before the argument that didn't fit have been set.
+template <class... To> VORN_INLINE bool read_args_quietly(vorn_execute_data* frame, To&&... to) {
+    return vorn_read_args<PARSE_QUIET>(frame, to...);
+}
+
+// Reads the arguments of a function that is also a method. The object is `this`, or the first argument without one.
 template <class Object, class... To>
 VORN_INLINE bool read_method_args(vorn_execute_data* frame, vorn_instance_parameter<Object> object, To&&... to) {
     constexpr vorn_parameter_counts counts = vorn_count_parameters<To...>();
     vorn_object* self = frame->func->common.scope ? frame->this_object() : nullptr;
     int count = static_cast<int>(frame->num_args()), before = !self;
     if (VORN_UNLIKELY(count < before + counts.min || (counts.max >= 0 && count > before + counts.max))) {
-        vorn_wrong_parameters_count_error(before + counts.min, counts.max < 0 ? -1 : before + counts.max);
+        vorn_report_arg_count(0, before + counts.min, counts.max < 0 ? -1 : before + counts.max);
         return false;
     }
-    vorn_arg_reader reader{frame->arg(1), count, 0, counts.after_rest};
+    vorn_arg_reader<0> reader{frame, count, counts.after_rest};
     if (self) {
         if (VORN_UNLIKELY(self->ce != object.ce)) vorn_require_this(self, object.ce);
         object.set(self);

@@ -49,7 +49,7 @@ void register_constants(int module_number) {
         {"DATE_RSS", "D, d M Y H:i:s O"},
         {"DATE_W3C", "Y-m-d\\TH:i:sP"},
     };
-    static constexpr vorn_long_constant sun_results[] = {
+    static constexpr vorn_constant_entry sun_results[] = {
         {"SUNFUNCS_RET_TIMESTAMP", SUNFUNCS_RET_TIMESTAMP},
         {"SUNFUNCS_RET_STRING", SUNFUNCS_RET_STRING},
         {"SUNFUNCS_RET_DOUBLE", SUNFUNCS_RET_DOUBLE},
@@ -57,7 +57,7 @@ void register_constants(int module_number) {
     for (auto [name, format] : formats)
         vorn_register_string_constant(name.data(), name.size(), format,
                                       VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
-    vorn_register_long_constants(sun_results, module_number);
+    vorn_register_constants(sun_results, module_number);
 }
 
 // ---- start and end ----

@@ -98,8 +98,8 @@ int hash_module_startup(int, int module_number) {
     vorn_hash_init(&kiv_hash_algo_registry, 35, nullptr, true);
     for (size_t i = 0; i < kiv_hash_algorithm_count; ++i)
         kiv_hash_register_algo(kiv_hash_algorithms[i].name, kiv_hash_algorithms[i].ops);
-    static constexpr vorn_long_constant constants[] = {{"HASH_HMAC", HASH_HMAC}};
-    vorn_register_long_constants(constants, module_number);
+    static constexpr vorn_constant_entry constants[] = {{"HASH_HMAC", HASH_HMAC}};
+    vorn_register_constants(constants, module_number);
     kiv_hash_register_context_class();
     kiv_hash_register_mhash_constants(module_number);
     return SUCCESS;

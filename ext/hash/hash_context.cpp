@@ -1,8 +1,7 @@
 // The class HashContext and the functions that feed a digest piece by piece.
 #include <utility>
 
-#include "Vorn/objects/vorn_exceptions.h"
-#include "Vorn/objects/vorn_interfaces.h"
+#include "Vorn/objects/vorn_native_class.h"
 #include "ext/standard/files/file.h"
 #include "hash_module.h"
 #include "main/kiv.h"
@@ -14,42 +13,6 @@ namespace {
 
 vorn_object_handlers kiv_hashctx_handlers;
 
-vorn_object* kiv_hashctx_create(vorn_class_entry* ce) {
-    auto* hash = static_cast<kiv_hashctx*>(_emalloc(sizeof(kiv_hashctx) + vorn_object_slots_size(ce)));
-    *hash = {};
-    vorn_object_std_init(&hash->std, ce);
-    object_properties_init(&hash->std, ce);
-    hash->std.handlers = &kiv_hashctx_handlers;
-    return &hash->std;
-}
-
-// Finishes even where nobody wants the digest: an algorithm may hold more memory than its context.
-void kiv_hashctx_destroy(vorn_object* object) {
-    auto* hash = vorn_native<kiv_hashctx>(object);
-    if (hash->context) vorn_string_release(kiv_hash_finish_as_string(hash->ops, hash->context, hash->key, true));
-    vorn_object_std_dtor(object);
-}
-
-vorn_object* kiv_hashctx_clone(vval* object) {
-    vorn_object* copied = kiv_hashctx_create(object->obj->ce);
-    vorn_objects_clone_members(copied, object->obj);
-    auto *from = vorn_native<kiv_hashctx>(object->obj), *to = vorn_native<kiv_hashctx>(copied);
-    to->ops = from->ops;
-    to->options = from->options;
-    if (!from->context) return copied;
-    void* context = kiv_hash_open(to->ops);
-    if (to->ops->copy(to->ops, from->context, context) != 0) {
-        _efree(context);
-        return copied;
-    }
-    to->context = context;
-    if (from->key) {
-        auto size = static_cast<size_t>(to->ops->block_size);
-        to->key = static_cast<unsigned char*>(std::memcpy(_emalloc(size), from->key, size));
-    }
-    return copied;
-}
-
 void fn_construct(vorn_execute_data*, vval*) { vorn_throw_error(nullptr, "Illegal call to private/final constructor"); }
 
 bool is_open(const kiv_hashctx* hash, const char* function) {
@@ -58,25 +21,34 @@ bool is_open(const kiv_hashctx* hash, const char* function) {
     return false;
 }
 
-constexpr auto args_none = args(0);
 constexpr vorn_function_entry methods[] = {
-    function("__construct", fn_construct, args_none, VORN_FN_PRIVATE),
+    function<"__construct()">(fn_construct, VORN_FN_PRIVATE),
     function_table_end,
 };
 
 } // namespace
 
+// It finishes even where nobody wants the digest, since an algorithm may hold more memory than its context.
+void kiv_hashctx::release() {
+    if (context) vorn_string_release(kiv_hash_finish_as_string(ops, context, key, true));
+}
+
+void kiv_hashctx::copy_from(const kiv_hashctx& other) {
+    ops = other.ops;
+    options = other.options;
+    if (!other.context) return;
+    void* copy = kiv_hash_open(ops);
+    if (ops->copy(ops, other.context, copy) != 0) return _efree(copy);
+    context = copy;
+    if (other.key) {
+        auto size = static_cast<size_t>(ops->block_size);
+        key = static_cast<unsigned char*>(std::memcpy(_emalloc(size), other.key, size));
+    }
+}
+
 void kiv_hash_register_context_class() {
-    kiv_hashcontext_ce = vorn_register_class("HashContext", methods);
-    kiv_hashcontext_ce->ce_flags |= VORN_CLASS_FINAL;
-    kiv_hashcontext_ce->create_object = kiv_hashctx_create;
-    kiv_hashcontext_ce->serialize = vorn_class_serialize_deny;
-    kiv_hashcontext_ce->unserialize = vorn_class_unserialize_deny;
-    kiv_hashctx_handlers = std_object_handlers;
-    kiv_hashctx_handlers.offset = offsetof(kiv_hashctx, std);
-    // With the storage, not with the destructors: those of other objects may still want the digest.
-    kiv_hashctx_handlers.free_object = kiv_hashctx_destroy;
-    kiv_hashctx_handlers.clone_obj = kiv_hashctx_clone;
+    kiv_hashcontext_ce = vorn_native_class<kiv_hashctx, kiv_hashctx_handlers>::declare(
+        {.name = "HashContext", .methods = methods, .flags = VORN_CLASS_FINAL, .serializable = false});
 }
 
 // HashContext|false hash_init(string $algo [, int $options [, string $key]])
@@ -93,8 +65,8 @@ void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
                                  algorithm.data());
     }
     if (is_hmac && key.empty()) return kiv_error_docref0(nullptr, E_WARNING, "HMAC requested without a key");
-    object_init_ex(return_value, kiv_hashcontext_ce);
-    auto* hash = vorn_native<kiv_hashctx>(return_value->obj);
+    auto* hash = vorn_new_native<kiv_hashctx>(return_value, kiv_hashcontext_ce);
+    if (!hash) return;
     hash->ops = ops;
     hash->options = options;
     hash->context = kiv_hash_open(ops);

@@ -16,6 +16,9 @@ struct kiv_hashctx {
     void* context;           // null: spent
     int64_t options;         // as given to hash_init
     unsigned char* key;      // of an HMAC, see kiv_hash_hmac_start; else null
+
+    void release();
+    void copy_from(const kiv_hashctx& other);
     vorn_object std;
 };
 

@@ -70,7 +70,7 @@ const char* jit_support() {
 }
 
 void register_constants(int module_number) {
-    static constexpr vorn_long_constant numbers[] = {
+    static constexpr vorn_constant_entry numbers[] = {
         {"PREG_PATTERN_ORDER", PREG_PATTERN_ORDER},
         {"PREG_SET_ORDER", PREG_SET_ORDER},
         {"PREG_OFFSET_CAPTURE", PREG_OFFSET_CAPTURE},
@@ -89,12 +89,10 @@ void register_constants(int module_number) {
         {"PCRE_VERSION_MAJOR", PCRE2_MAJOR},
         {"PCRE_VERSION_MINOR", PCRE2_MINOR},
     };
-    vorn_register_long_constants(numbers, module_number);
-    constexpr uint32_t flags = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
-    constexpr std::string_view version = "PCRE_VERSION", jit = "PCRE_JIT_SUPPORT";
-    vorn_register_string_constant(version.data(), version.size(), kiv_pcre_config_text(PCRE2_CONFIG_VERSION).text,
-                                  flags, module_number);
-    vorn_register_bool_constant(jit.data(), jit.size(), true, flags, module_number);
+    vorn_register_constants(numbers, module_number);
+    auto version = kiv_pcre_config_text(PCRE2_CONFIG_VERSION);
+    const vorn_constant_entry library[] = {{"PCRE_VERSION", version.text}, {"PCRE_JIT_SUPPORT", true}};
+    vorn_register_constants(library, module_number);
 }
 
 void pcre_module_info(vorn_module_entry* module) {

@@ -76,7 +76,8 @@ constexpr url_wrapper url_wrappers[] = {
 // ---- constants ----
 
 void register_constants(int module_number) {
-    static constexpr vorn_long_constant numbers[] = {
+    using namespace std::numbers;
+    static constexpr vorn_constant_entry numbers[] = {
         {"CONNECTION_ABORTED", KIV_CONNECTION_ABORTED},
         {"CONNECTION_NORMAL", KIV_CONNECTION_NORMAL},
         {"CONNECTION_TIMEOUT", KIV_CONNECTION_TIMEOUT},
@@ -101,9 +102,6 @@ void register_constants(int module_number) {
         {"KIV_ROUND_HALF_DOWN", 2},
         {"KIV_ROUND_HALF_EVEN", 3},
         {"KIV_ROUND_HALF_ODD", 4},
-    };
-    using namespace std::numbers;
-    static constexpr std::pair<std::string_view, double> floats[] = {
         {"M_E", e},
         {"M_LOG2E", log2e},
         {"M_LOG10E", log10e},
@@ -124,10 +122,7 @@ void register_constants(int module_number) {
         {"INF", HUGE_VAL},
         {"NAN", std::numeric_limits<double>::quiet_NaN()},
     };
-    vorn_register_long_constants(numbers, module_number);
-    for (auto [name, number] : floats)
-        vorn_register_double_constant(name.data(), name.size(), number,
-                                      VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
+    vorn_register_constants(numbers, module_number);
 }
 
 // ---- the module ----

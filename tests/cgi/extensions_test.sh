@@ -28,6 +28,30 @@ expect 0 "*Module 'Greeter' already loaded*$greetings" kiv -d extension=greeter 
 expect 0 "*Warning: *Unable to load dynamic library 'none' (tried: $folder/none (*), $folder/none.so (*))*clean" \
     kiv -d extension=none dl.kiv none
 
+# a class with a record of its own
+cat >guests.kiv <<'END'
+<?kiv
+class Strict extends Guestbook { function welcomes($guest) { return $guest !== "Eve"; } }
+class Unbuilt extends Guestbook { function __construct() {} }
+class Last { function __destruct() { echo "collected "; } }
+$book = new Strict;
+foreach (["Ann", "Eve", "Bob"] as $guest) $book->sign($guest);
+$copy = clone $book;
+$copy->sign("Eve");
+$copy->sign("Cy");
+foreach ([$book, $copy] as $each) foreach ($each as $n => $guest) echo "$n:$guest ";
+echo compact_text(print_r($copy, true));
+function compact_text($text) { return str_replace(["\n", " ", "[", "]"], "", $text) . " "; }
+$book->sign($book);
+$book->sign(new Last);
+unset($book);
+gc_collect_cycles();
+try { new Guestbook(1); } catch (ArgumentCountError $e) { echo "counted "; }
+try { (new Unbuilt)->sign(1); } catch (Error $e) { echo $e->getMessage(); }
+END
+expect 0 '0:Ann 1:Bob 0:Ann 1:Bob 2:Cy StrictObject(guests:Guestbook:private=>3) collected counted The Unbuilt object has'\
+' not been correctly initialized by its constructor' kiv -d extension=greeter guests.kiv
+
 # by a script: gone with the request
 for extension in greeter greeter.so; do
     loaded=$'bool(true)\n'$greetings

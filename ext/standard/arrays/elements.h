@@ -36,8 +36,8 @@ struct kiv_list_parameter {
     VORN_INLINE bool take(vval* arg) const {
         return arg->is_array() && arg->arr != &executor_globals.symbol_table && (to = arg->arr, true);
     }
-    bool convert(vval* arg, uint32_t number) const {
-        return vorn_require_arg(arg, number, VVAL_ARRAY) && (to = kiv_take_list(arg));
+    bool convert(vval* arg, vorn_arg_place place) const {
+        return vorn_require_arg(arg, place, VVAL_ARRAY) && (to = kiv_take_list(arg));
     }
 };
 inline kiv_list_parameter as_list(vorn_array*& list) { return {list}; }

@@ -335,7 +335,7 @@ void fn_array_multisort(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(ok);
 }
 
-constexpr vorn_long_constant constants[] = {
+constexpr vorn_constant_entry constants[] = {
     {"EXTR_OVERWRITE", EXTR_OVERWRITE},
     {"EXTR_SKIP", EXTR_SKIP},
     {"EXTR_PREFIX_SAME", EXTR_PREFIX_SAME},
@@ -409,7 +409,7 @@ int kiv_compare_keys_by_callback(const vorn_hash_bucket* a, const vorn_hash_buck
 }
 
 int kiv_array_module_startup(int, int module_number) {
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 }

@@ -58,7 +58,7 @@ void fn_crypt(vorn_execute_data* frame, vval* return_value) {
 }
 
 int kiv_crypt_module_startup(int, int module_number) {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"CRYPT_SALT_LENGTH", CRYPT_SALT_LENGTH},
         {"CRYPT_STD_DES", 1},
         {"CRYPT_EXT_DES", 1},
@@ -67,7 +67,7 @@ int kiv_crypt_module_startup(int, int module_number) {
         {"CRYPT_SHA256", 1},
         {"CRYPT_SHA512", 1},
     };
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

@@ -259,7 +259,7 @@ void fn_password_get_info(vorn_execute_data* frame, vval* return_value) {
 
 int kiv_password_module_startup(int, int module_number) {
     constexpr argon2_parameters argon2;
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"PASSWORD_DEFAULT", PASSWORD_BCRYPT},
         {"PASSWORD_BCRYPT", PASSWORD_BCRYPT},
         {"PASSWORD_ARGON2I", PASSWORD_ARGON2I},
@@ -269,7 +269,7 @@ int kiv_password_module_startup(int, int module_number) {
         {"PASSWORD_ARGON2_DEFAULT_TIME_COST", argon2.time},
         {"PASSWORD_ARGON2_DEFAULT_THREADS", argon2.threads},
     };
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

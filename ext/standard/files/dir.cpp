@@ -7,7 +7,7 @@
 #include <cstring>
 #include <utility>
 
-#include "Vorn/runtime/vorn_constants.h"
+#include "Vorn/objects/vorn_native_class.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
 #include "file.h"
@@ -213,22 +213,14 @@ void fn_scandir(vorn_execute_data* frame, vval* return_value) {
 
 // ---- the tables ----
 
-constexpr auto no_arguments = args(0);
-constexpr auto args_opendir = args(1, arg("path"), arg("context"));
-constexpr auto args_dir = args(1, arg("directory"), arg("context"));
-constexpr auto only_handle = args(0, arg("dir_handle"));
-constexpr auto only_directory = args(1, arg("directory"));
-constexpr auto args_glob = args(1, arg("pattern"), arg("flags"));
-constexpr auto args_scandir = args(1, arg("dir"), arg("sorting_order"), arg("context"));
-
 constexpr vorn_function_entry directory_methods[] = {
-    function("close", fn_closedir, only_handle),
-    function("rewind", fn_rewinddir, only_handle),
-    function("read", fn_readdir, only_handle),
+    function<"close($dir_handle=)">(fn_closedir),
+    function<"rewind($dir_handle=)">(fn_rewinddir),
+    function<"read($dir_handle=)">(fn_readdir),
     function_table_end,
 };
 
-constexpr vorn_long_constant constants[] = {
+constexpr vorn_constant_entry constants[] = {
     {"SCANDIR_SORT_ASCENDING", SCANDIR_SORT_ASCENDING},
     {"SCANDIR_SORT_DESCENDING", SCANDIR_SORT_DESCENDING},
     {"SCANDIR_SORT_NONE", SCANDIR_SORT_NONE},
@@ -240,14 +232,13 @@ constexpr vorn_long_constant constants[] = {
     {"GLOB_ERR", GLOB_ERR},
     {"GLOB_ONLYDIR", GLOB_ONLYDIR},
     {"GLOB_AVAILABLE_FLAGS", GLOB_AVAILABLE_FLAGS},
+    {"DIRECTORY_SEPARATOR", "/"},
+    {"PATH_SEPARATOR", ":"},
 };
 
 int kiv_dir_module_startup(int, int module_number) {
-    directory_class = vorn_register_class("Directory", directory_methods);
-    vorn_register_long_constants(constants, module_number);
-    constexpr uint32_t flags = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
-    vorn_register_string_constant("DIRECTORY_SEPARATOR", 19, "/", flags, module_number);
-    vorn_register_string_constant("PATH_SEPARATOR", 14, ":", flags, module_number);
+    directory_class = vorn_declare_class({.name = "Directory", .methods = directory_methods});
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 
@@ -262,15 +253,15 @@ extern const kiv_submodule kiv_submodule_dir = {
     .name = "dir", .startup = kiv_dir_module_startup, .request_startup = kiv_dir_request_startup};
 
 extern const vorn_function_entry kiv_functions_dir[] = {
-    function("opendir", kiv_do_opendir<false>, args_opendir),
-    function("dir", kiv_do_opendir<true>, args_dir),
-    function("closedir", fn_closedir, only_handle),
-    function("rewinddir", fn_rewinddir, only_handle),
-    function("readdir", fn_readdir, only_handle),
-    function("chdir", fn_chdir, only_directory),
-    function("chroot", fn_chroot, only_directory),
-    function("getcwd", fn_getcwd, no_arguments),
-    function("glob", fn_glob, args_glob),
-    function("scandir", fn_scandir, args_scandir),
+    function<"opendir($path, $context=)">(kiv_do_opendir<false>),
+    function<"dir($directory, $context=)">(kiv_do_opendir<true>),
+    function<"closedir($dir_handle=)">(fn_closedir),
+    function<"rewinddir($dir_handle=)">(fn_rewinddir),
+    function<"readdir($dir_handle=)">(fn_readdir),
+    function<"chdir($directory)">(fn_chdir),
+    function<"chroot($directory)">(fn_chroot),
+    function<"getcwd()">(fn_getcwd),
+    function<"glob($pattern, $flags=)">(fn_glob),
+    function<"scandir($directory, $sorting_order=, $context=)">(fn_scandir),
     function_table_end,
 };

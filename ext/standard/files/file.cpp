@@ -28,7 +28,7 @@ void file_context_dtor(vorn_resource* resource) {
     kiv_stream_context_free(static_cast<kiv_stream_context*>(resource->ptr));
 }
 
-constexpr vorn_long_constant constants[] = {
+constexpr vorn_constant_entry constants[] = {
     {"SEEK_SET", SEEK_SET},
     {"SEEK_CUR", SEEK_CUR},
     {"SEEK_END", SEEK_END},
@@ -129,7 +129,7 @@ int kiv_file_module_startup(int, int module_number) {
         ini_table_end,
     };
     vorn_register_ini_entries(directives, module_number);
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

@@ -557,7 +557,7 @@ constexpr auto args_get_html_translation_table = args(0, arg("table"), arg("quot
 constexpr auto args_strip_tags = args(1, arg("str"), arg("allowable_tags"));
 
 int kiv_html_module_startup(int, int module_number) {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"HTML_SPECIALCHARS", 0},           {"HTML_ENTITIES", 1},
         {"ENT_COMPAT", ENT_COMPAT},         {"ENT_QUOTES", ENT_QUOTES},
         {"ENT_NOQUOTES", ENT_NOQUOTES},     {"ENT_IGNORE", ENT_IGNORE},
@@ -565,7 +565,7 @@ int kiv_html_module_startup(int, int module_number) {
         {"ENT_HTML401", ENT_HTML401},       {"ENT_XML1", ENT_XML1},
         {"ENT_XHTML", ENT_XHTML},           {"ENT_HTML5", ENT_HTML5},
     };
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

@@ -252,8 +252,8 @@ int kiv_random_int(int64_t min, int64_t max, int64_t* result, bool throw_excepti
 }
 
 int kiv_mt_rand_module_startup(int, int module_number) {
-    static constexpr vorn_long_constant modes[] = {{"MT_RAND_MT19937", MT_RAND_MT19937}, {"MT_RAND_KIV", MT_RAND_KIV}};
-    vorn_register_long_constants(modes, module_number);
+    static constexpr vorn_constant_entry modes[] = {{"MT_RAND_MT19937", MT_RAND_MT19937}, {"MT_RAND_KIV", MT_RAND_KIV}};
+    vorn_register_constants(modes, module_number);
     return SUCCESS;
 }
 

@@ -210,7 +210,7 @@ int kiv_assert_module_startup(int, int module_number) {
         ini_field("assert.exception", "0", INI_ALL, OnUpdateBool, s, &state::exception),
         ini_table_end,
     };
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"ASSERT_ACTIVE", ASSERT_ACTIVE},
         {"ASSERT_CALLBACK", ASSERT_CALLBACK},
         {"ASSERT_BAIL", ASSERT_BAIL},
@@ -219,7 +219,7 @@ int kiv_assert_module_startup(int, int module_number) {
         {"ASSERT_EXCEPTION", ASSERT_EXCEPTION},
     };
     vorn_register_ini_entries(directives, module_number);
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     assertion_error = vorn_register_class("AssertionError", nullptr, vorn_ce_error);
     return SUCCESS;
 }

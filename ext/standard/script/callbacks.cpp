@@ -40,7 +40,7 @@ template <bool forwards> void fn_call_array(vorn_execute_data* frame, vval* retu
     vorn_callable callable;
     vval* list;
     if (!read_args(frame, callable, list)) return;
-    if (!vorn_require_arg(list, 2, VVAL_ARRAY)) return;
+    if (!vorn_require_arg(list, {2}, VVAL_ARRAY)) return;
     if (forwards && !forward_class(frame, callable)) return;
     vorn_fcall_info_args(&callable.info, vval_deref(list));
     call(callable, {callable.info.params, callable.info.param_count}, return_value);

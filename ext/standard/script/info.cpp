@@ -547,7 +547,7 @@ vorn_string* kiv_get_uname(char mode) {
 }
 
 int kiv_info_module_startup(int, int module_number) {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"INFO_GENERAL", INFO_GENERAL},
         {"INFO_CREDITS", INFO_CREDITS},
         {"INFO_CONFIGURATION", INFO_CONFIGURATION},
@@ -565,7 +565,7 @@ int kiv_info_module_startup(int, int module_number) {
         {"CREDITS_QA", CREDITS_QA},
         {"CREDITS_ALL", CREDITS_ALL},
     };
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 }

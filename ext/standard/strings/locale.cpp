@@ -95,7 +95,7 @@ void fn_localeconv(vorn_execute_data* frame, vval* return_value) {
 }
 
 // ABDAY_1 and the like count up from one another.
-constexpr vorn_long_constant langinfo_items[] = {
+constexpr vorn_constant_entry langinfo_items[] = {
 #define ITEM(name)                                                                                                     \
     { #name, name }
     ITEM(ABDAY_1),    ITEM(ABDAY_2),    ITEM(ABDAY_3),   ITEM(ABDAY_4),     ITEM(ABDAY_5),   ITEM(ABDAY_6),
@@ -116,7 +116,7 @@ void fn_nl_langinfo(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, item)) return;
     return_value->set_false();
     bool known = false;
-    for (const vorn_long_constant& c : langinfo_items) known |= c.value == item;
+    for (const vorn_constant_entry& c : langinfo_items) known |= c.value.integer == item;
     if (!known) return kiv_error_docref0(nullptr, E_WARNING, "Item '%ld' is not valid", item);
     if (const char* answer = nl_langinfo(static_cast<nl_item>(item)))
         return_value->set_string(vorn_string_init_fast(answer));
@@ -192,7 +192,7 @@ constexpr auto args_money_format = args(2, arg("format"), arg("value"));
 constexpr auto args_data = args(1, arg("data"));
 
 int kiv_nl_langinfo_module_startup(int, int module_number) {
-    vorn_register_long_constants(langinfo_items, module_number);
+    vorn_register_constants(langinfo_items, module_number);
     return SUCCESS;
 }
 

@@ -223,7 +223,7 @@ void fn_nl2br(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_string(tagged);
 }
 
-constexpr vorn_long_constant constants[] = {
+constexpr vorn_constant_entry constants[] = {
     {"STR_PAD_LEFT", 0},      {"STR_PAD_RIGHT", 1},     {"STR_PAD_BOTH", 2},
     {"PATHINFO_DIRNAME", 1},  {"PATHINFO_BASENAME", 2}, {"PATHINFO_EXTENSION", 4},
     {"PATHINFO_FILENAME", 8}, {"CHAR_MAX", 127},        {"LC_CTYPE", 0},
@@ -232,7 +232,7 @@ constexpr vorn_long_constant constants[] = {
 };
 
 int kiv_string_module_startup(int, int module_number) {
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

@@ -48,7 +48,7 @@ constexpr auto args_openlog = args(3, arg("ident"), arg("option"), arg("facility
 constexpr auto args_syslog = args(2, arg("priority"), arg("message"));
 
 int kiv_syslog_module_startup(int, int module_number) {
-    static constexpr vorn_long_constant constants[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"LOG_EMERG", LOG_EMERG},       {"LOG_ALERT", LOG_ALERT},     {"LOG_CRIT", LOG_CRIT},
         {"LOG_ERR", LOG_ERR},           {"LOG_WARNING", LOG_WARNING}, {"LOG_NOTICE", LOG_NOTICE},
         {"LOG_INFO", LOG_INFO},         {"LOG_DEBUG", LOG_DEBUG},     {"LOG_KERN", LOG_KERN},
@@ -61,7 +61,7 @@ int kiv_syslog_module_startup(int, int module_number) {
         {"LOG_PID", LOG_PID},           {"LOG_CONS", LOG_CONS},       {"LOG_ODELAY", LOG_ODELAY},
         {"LOG_NDELAY", LOG_NDELAY},     {"LOG_NOWAIT", LOG_NOWAIT},   {"LOG_PERROR", LOG_PERROR},
     };
-    vorn_register_long_constants(constants, module_number);
+    vorn_register_constants(constants, module_number);
     return SUCCESS;
 }
 

@@ -444,6 +444,65 @@ TEST(Parameters, ChangeTheValueThatIsThereInTheEnd) {
     vval_release(&copy);
 }
 
+TEST(Parameters, CanBeReadQuietlyOrWithExceptions) {
+    native_call call([](vorn_execute_data* frame, vval* result) {
+        vorn_array* array;
+        vorn_callable callable;
+        int64_t number;
+        if (read_args_quietly(frame, array) || read_args_quietly(frame, callable)) return result->set_true();
+        if (read_args_or_throw(frame, number)) result->set_long(number);
+    });
+    EXPECT_EQ(show(call({test_list({1})})), "true");
+    EXPECT_EQ(show(call({made(&vval::set_long, 5)})), "5");
+    EXPECT_EQ(engine_last_error, "");
+    call({made(&vval::set_new_string, vorn_string_init("no function"))});
+    EXPECT_EQ(call.thrown, "TypeError");
+    call({});
+    EXPECT_EQ(call.thrown, "ArgumentCountError");
+}
+
+TEST(Parameters, FetchAResourceWhenAllIsConverted) {
+    static int type = vorn_register_list_destructors_ex(nullptr, nullptr, "counter", 0);
+    static vorn_resource* resource;
+    int64_t counter = 7;
+    resource = vorn_register_resource(&counter, type);
+    resource->gc.refcount += 2;
+    native_call call([](vorn_execute_data* frame, vval* result) {
+        int64_t* record;
+        vorn_string* text;
+        if (read_args(frame, of_resource(record, type, "counter", result), text)) result->set_long(*record);
+    });
+    EXPECT_EQ(show(call({made(&vval::set_resource, resource), made(&vval::set_empty_string)})), "7");
+    fake_object closer;
+    closer.handlers.cast_object = [](vval*, vval* result, int) {
+        vorn_list_close(resource);
+        result->set_empty_string();
+        return SUCCESS;
+    };
+    EXPECT_EQ(show(call({made(&vval::set_resource, resource), closer.value})), "false");
+    EXPECT_EQ(engine_last_error, "foo(): supplied resource is not a valid counter resource");
+    vorn_list_delete(resource);
+}
+
+TEST(Parameters, AreDescribedByTheSignature) {
+    constexpr vorn_function_entry row =
+        function<"pick(array &$from, ?Iterator $by, &?$how=, ...$rest): ?int">(nullptr, VORN_FN_STATIC);
+    const vorn_arg_info* info = row.arg_info;
+    EXPECT_STREQ(row.name, "pick");
+    EXPECT_EQ(row.flags, VORN_FN_PUBLIC | VORN_FN_STATIC);
+    EXPECT_EQ(row.arg_count, 4u);
+    EXPECT_EQ(info[0].required_count, 2u);
+    EXPECT_EQ(info[0].type.word, vorn_type::of(VVAL_LONG, true).word);
+    EXPECT_STREQ(info[1].native_name, "from");
+    EXPECT_EQ(info[1].type.code(), VVAL_ARRAY);
+    EXPECT_EQ(info[1].by_reference, SEND_BY_REFERENCE);
+    EXPECT_STREQ(info[2].type.native_class, "?Iterator");
+    EXPECT_EQ(info[3].by_reference, SEND_PREFER_REFERENCE);
+    EXPECT_TRUE(info[4].variadic);
+    EXPECT_EQ(function<"dump(...$values+)">(nullptr).arg_info->required_count, 1u);
+    EXPECT_EQ(abstract_method<"compare">().arg_info, nullptr);
+}
+
 // ---- mistakes in letters ----
 
 TEST(Parameters, LettersAreChecked) {
