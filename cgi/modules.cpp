@@ -3,6 +3,7 @@
 
 #include "Vorn/runtime/vorn_modules.h"
 #include "main/kiv.h"
+#include "main/kiv_from_above.h"
 
 #define KIV_MODULE(name) extern "C" vorn_module_entry name##_module;
 #include "modules.inc"

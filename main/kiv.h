@@ -138,7 +138,6 @@ void kiv_module_shutdown();
 int kiv_module_shutdown_wrapper(zovu_module* module);
 void kiv_module_shutdown_for_exec();
 int kiv_register_extensions(vorn_module_entry** modules, int count);
-int kiv_register_internal_extensions();
 int kiv_get_module_initialized();
 extern bool kiv_module_initialized;
 extern bool kiv_during_module_startup, kiv_during_module_shutdown; // errors name them as their origin
@@ -153,6 +152,7 @@ int kiv_execute_simple_script(vorn_file_handle* primary, vval* result);
 int kiv_lint_script(vorn_file_handle* file);
 int kiv_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int options);
 const char* kiv_get_current_user();
+int kiv_header(); // sends the headers; 1 when a body may follow
 void kiv_handle_aborted_connection();
 int kiv_handle_auth_data(const char* authorization);
 
@@ -177,8 +177,10 @@ void kiv_error_docref0(const char* docref, int level, const char* format, ...) V
 void kiv_error_docref1(const char* docref, const char* param1, int level, const char* format, ...) VORN_PRINTF(4, 5);
 void kiv_error_docref2(const char* docref, const char* param1, const char* param2, int level, const char* format, ...)
     VORN_PRINTF(5, 6);
+void kiv_warn(const char* format, ...) VORN_PRINTF(1, 2); // a warning about the running function
 void kiv_message_handler(int message, const void* data);
 void kiv_log_err_with_severity(const char* message, int priority);
+void kiv_openlog(const char* ident, int option, int facility); // ident must last while the log is open
 void kiv_syslog(int priority, const char* format, ...) VORN_PRINTF(2, 3);
 void _kiv_emit_fd_setsize_warning(int max_fd);
 const char* kiv_error_charset_hint(); // null: none

@@ -11,9 +11,9 @@
 
 #include "Vorn/runtime/vorn_extensions.h"
 #include "Vorn/vm/vorn_globals.h"
-#include "ext/standard/formats/html.h"
-#include "ext/standard/script/dl.h"
-#include "ext/standard/script/info.h"
+#include "kiv_from_above.h"
+#include "kiv_info.h"
+#include "kiv_loader.h"
 #include "kiv_output.h"
 #include "zovu.h"
 

@@ -13,9 +13,7 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "Vorn/vm/vorn_opcodes.h"
-#include "ext/date/kiv_date.h"
-#include "ext/standard/formats/html.h"
-#include "ext/standard/system/kiv_syslog.h"
+#include "kiv_from_above.h"
 #include "kiv_output.h"
 #include "zovu.h"
 
@@ -330,6 +328,13 @@ void kiv_error_docref0(const char* docref, int level, const char* format, ...) {
     va_end(arguments);
 }
 
+void kiv_warn(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    kiv_verror(nullptr, "", E_WARNING, format, arguments);
+    va_end(arguments);
+}
+
 void kiv_error_docref1(const char* docref, const char* param1, int level, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
@@ -385,6 +390,11 @@ void kiv_log_err_with_severity(const char* message, int priority) {
     else if ((!target || !write_to_file(target)) && zovu_module_record.log_message)
         zovu_module_record.log_message(message, priority);
     core_globals.in_error_log = false;
+}
+
+void kiv_openlog(const char* ident, int option, int facility) {
+    openlog(ident, option, facility);
+    core_globals.have_called_openlog = true;
 }
 
 void kiv_syslog(int priority, const char* format, ...) {

@@ -281,3 +281,5 @@ size_t zovu_apply_default_charset(char** mimetype, size_t length) {
     return extended.len;
 }
 }
+
+int kiv_header() { return zovu_send_headers() == SUCCESS && !zovu_globals.request_info.headers_only; }

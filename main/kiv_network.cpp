@@ -14,7 +14,7 @@
 #include <ctime>
 
 #include "Vorn/base/vorn_smart_str.h"
-#include "ext/standard/basic_globals.h"
+#include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 #include "zovu.h"
 

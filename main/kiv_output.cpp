@@ -7,7 +7,6 @@
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/vm/vorn_globals.h"
-#include "ext/standard/web/headers.h"
 #include "zovu.h"
 
 extern "C" {

@@ -1,7 +1,7 @@
 // Request variables: query strings, cookies and forms become arrays.
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
-#include "ext/standard/formats/url.h"
+#include "kiv_encodings.h"
 #include "main/streams/kiv_streams.h"
 #include "zovu.h"
 

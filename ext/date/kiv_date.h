@@ -3,6 +3,7 @@
 
 #include "Vorn/runtime/vorn_api.h"
 #include "ext/date/lib/datelib.h"
+#include "main/kiv_from_above.h"
 
 struct kiv_date_globals {
     char* directive_zone; // date.timezone; null before the directives stand
@@ -16,10 +17,6 @@ extern "C" {
 
 extern kiv_date_globals date_globals;
 
-int64_t kiv_time(); // seconds since 1970
-
-// The epoch as text, in the default zone or, with local 0, in UTC. The formats are those of the script function date().
-vorn_string* kiv_format_date(const char* format, size_t length, int64_t epoch, int local);
 int32_t kiv_idate(char character, int64_t epoch, int gmt); // -1: no such character
 int64_t kiv_parse_date(const char* text);                  // -1: it isn't a date
 

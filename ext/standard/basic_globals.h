@@ -1,14 +1,11 @@
-// The standard module's state: one record for the module, one for its file functions.
+// The standard module's state.
 #pragma once
-
-#include <netdb.h>
-#include <sys/stat.h>
 
 #include "Vorn/base/vorn_llist.h"
 #include "Vorn/vm/vorn_execute.h"
+#include "main/streams/kiv_files.h"
 
 struct kiv_serialize_data;
-struct kiv_stream_context;
 struct kiv_unserialize_data;
 struct vorn_class_entry;
 
@@ -58,10 +55,6 @@ struct kiv_basic_globals {
     int64_t page_gid;
     int64_t page_inode;
     int64_t page_mtime;
-    char* stat_path;
-    char* lstat_path;
-    struct stat stat_buffer;
-    struct stat lstat_buffer;
     uint32_t mt_state[624];
     uint32_t* mt_next;
     int32_t mt_left;
@@ -86,25 +79,6 @@ struct kiv_basic_globals {
     int32_t saved_umask; // −1: never changed
 };
 
-struct kiv_file_globals {
-    int32_t pclose_ret;
-    size_t def_chunk_size;
-    bool auto_detect_line_endings;
-    int64_t default_socket_timeout;
-    char* user_agent;
-    char* from_address;
-    const char* user_stream_current_filename; // being opened by a script's wrapper
-    kiv_stream_context* default_context;
-    vorn_array* stream_wrappers; // the request's copies, once a script changed them
-    vorn_array* stream_filters;
-    vorn_array* wrapper_errors;
-    int32_t pclose_wait;
-    hostent tmp_host_info;
-    char* tmp_host_buf;
-    size_t tmp_host_buf_len;
-};
-
 extern "C" {
 extern kiv_basic_globals basic_globals;
-extern kiv_file_globals file_globals;
 }

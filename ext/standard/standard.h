@@ -18,6 +18,12 @@ struct kiv_submodule {
     void (*info)(vorn_module_entry* module);
 };
 
+// Sets the cell to a copy of the text, or to false if there is none.
+inline void set_text_or_false(vval* to, const char* text) {
+    if (text) to->set_string(vorn_string_init_fast(std::string_view(text)));
+    else to->set_false();
+}
+
 extern "C" {
 extern vorn_module_entry standard_module;
 extern vorn_array kiv_standard_submodules; // names of those that started

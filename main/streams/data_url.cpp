@@ -1,8 +1,7 @@
 // data: URLs, whose contents stand in the URL itself.
 #include <cstring>
 
-#include "ext/standard/formats/codecs.h"
-#include "ext/standard/formats/url.h"
+#include "main/kiv_encodings.h"
 #include "memory.h"
 #include "stream_calls.h"
 

@@ -9,8 +9,7 @@
 #include <utility>
 
 #include "Vorn/base/vorn_platform.h"
-#include "ext/standard/files/filestat.h"
-#include "ext/standard/files/filesystem.h"
+#include "kiv_files.h"
 #include "stream_calls.h"
 
 namespace {

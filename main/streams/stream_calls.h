@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "ext/standard/basic_globals.h"
+#include "kiv_files.h"
 #include "kiv_streams.h"
 #include "main/kiv.h"
 

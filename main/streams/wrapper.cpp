@@ -288,8 +288,8 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
 int _kiv_stream_stat_path(const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context* context) {
     *ssb = {};
     bool link = flags & STREAM_URL_STAT_LINK, cached = !(flags & STREAM_URL_STAT_NO_CACHE);
-    char*& known_path = link ? basic_globals.lstat_path : basic_globals.stat_path;
-    kiv_stream_statbuf& known = link ? basic_globals.lstat_buffer : basic_globals.stat_buffer;
+    char*& known_path = link ? file_stat_cache.lstat_path : file_stat_cache.stat_path;
+    kiv_stream_statbuf& known = link ? file_stat_cache.lstat_buffer : file_stat_cache.stat_buffer;
     if (cached && known_path && std::strcmp(path, known_path) == 0) {
         *ssb = known;
         return 0;

@@ -1,5 +1,4 @@
 // Date texts and formats of every kind, and the instants that they give.
-// Rooms: ext-date-lib vorn-base
 
 #include "ext/date/lib/datelib.h"
 

@@ -1,4 +1,3 @@
-// Rooms: ext-date-lib vorn-base
 #include "ext/date/lib/zone_file.h"
 
 #include <cstdlib>

@@ -126,7 +126,7 @@ void fn_chdir(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, as_path(directory)) || kiv_check_open_basedir(directory->bytes) != 0) return;
     if (chdir(directory->bytes) != 0) return warn_with_number();
     // Relative paths lead elsewhere now.
-    for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path})
+    for (char** path : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path})
         if (*path && **path != '/') _efree(std::exchange(*path, nullptr));
     return_value->set_true();
 }

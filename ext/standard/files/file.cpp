@@ -11,14 +11,10 @@
 
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/runtime/vorn_ini.h"
-#include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
+#include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
-
-constexpr size_t DEFAULT_CHUNK_SIZE = 8192;
-
-kiv_file_globals file_globals = {.def_chunk_size = DEFAULT_CHUNK_SIZE};
 
 namespace {
 
@@ -118,7 +114,7 @@ constexpr vorn_constant_entry constants[] = {
 
 int kiv_file_module_startup(int, int module_number) {
     le_stream_context = vorn_register_list_destructors_ex(file_context_dtor, nullptr, "stream-context", module_number);
-    file_globals = {.def_chunk_size = DEFAULT_CHUNK_SIZE};
+    file_globals = {.def_chunk_size = KIV_DEFAULT_CHUNK_SIZE};
     using globals = kiv_file_globals;
     const vorn_ini_entry_def directives[] = {
         ini_field("user_agent", nullptr, INI_ALL, OnUpdateString, &file_globals, &globals::user_agent),
@@ -166,13 +162,6 @@ kiv_stream_context* kiv_given_context(vorn_resource* given) {
 kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name) {
     return static_cast<kiv_stream*>(
         vorn_fetch_resource2(given, type_name, kiv_file_le_stream(), kiv_file_le_pstream()));
-}
-
-void kiv_warn(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    kiv_verror(nullptr, "", E_WARNING, format, arguments);
-    va_end(arguments);
 }
 
 bool kiv_succeeded(int system_result) {

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "Vorn/runtime/vorn_api.h"
+#include "main/kiv.h"
 
 struct kiv_stream;
 struct kiv_stream_context;
@@ -26,8 +27,7 @@ kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a war
 
 kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name = "stream"); // the same for streams
 
-void kiv_warn(const char* format, ...) VORN_PRINTF(1, 2); // about the running function
-bool kiv_succeeded(int system_result);                    // if it isn't 0, warns with the system's reason
+bool kiv_succeeded(int system_result); // if it isn't 0, warns with the system's reason
 
 void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and stat give it
 

@@ -1,8 +1,6 @@
 // The status of files by name, the stat cache, and who may do what with a file.
 #include "filestat.h"
 
-#include <grp.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -13,7 +11,6 @@
 #include <utility>
 
 #include "Vorn/runtime/vorn_virtual_cwd.h"
-#include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
 #include "file.h"
 #include "main/kiv.h"
@@ -240,7 +237,7 @@ void fn_realpath_cache_get(vorn_execute_data* frame, vval* return_value) {
 }
 
 int kiv_stat_cache_request_startup(int, int) {
-    basic_globals.stat_path = basic_globals.lstat_path = nullptr;
+    file_stat_cache.stat_path = file_stat_cache.lstat_path = nullptr;
     return SUCCESS;
 }
 int kiv_stat_cache_request_shutdown(int, int) {
@@ -259,12 +256,6 @@ constexpr auto args_clearstatcache = args(0, arg("clear_realpath_cache"), arg("f
 
 } // namespace
 
-bool kiv_create_missing_file(const char* path) {
-    if (access(path, F_OK) == 0) return true;
-    FILE* file = std::fopen(path, "a"); // it may be there by now, and not empty
-    return file && std::fclose(file) == 0;
-}
-
 extern "C" {
 
 void kiv_stat(const char* filename, size_t length, int query, vval* result) {
@@ -281,23 +272,6 @@ void kiv_stat(const char* filename, size_t length, int query, vval* result) {
                               nullptr) == 0)
         return answer(ssb, query, result);
     if (!quiet) kiv_warn("%sstat failed for %s", link ? "L" : "", filename);
-}
-
-void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {
-    for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path}) _efree(std::exchange(*path, nullptr));
-    if (clear_realpath_cache) filename ? realpath_cache_del(filename, length) : realpath_cache_clean();
-}
-
-int kiv_get_uid_by_name(const char* name, uid_t* uid) {
-    const passwd* user = getpwnam(name);
-    if (user) *uid = user->pw_uid;
-    return user ? SUCCESS : FAILURE;
-}
-
-int kiv_get_gid_by_name(const char* name, gid_t* gid) {
-    const group* found = getgrnam(name);
-    if (found) *gid = found->gr_gid;
-    return found ? SUCCESS : FAILURE;
 }
 }
 

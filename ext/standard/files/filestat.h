@@ -1,11 +1,8 @@
 // What a path leads to: its status through the stat cache, its owner, rights and times.
 #pragma once
 
-#include <sys/types.h>
-
 #include "Vorn/base/vorn_types.h"
-
-struct utimbuf;
+#include "main/streams/kiv_files.h"
 
 // What scripts ask about a path.
 enum kiv_stat_query : int {
@@ -32,12 +29,4 @@ enum kiv_stat_query : int {
 extern "C" {
 
 void kiv_stat(const char* filename, size_t length, int query, vval* result);
-
-// Null: every file's.
-void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
-
-int kiv_get_uid_by_name(const char* name, uid_t* uid);
-int kiv_get_gid_by_name(const char* name, gid_t* gid);
 }
-
-bool kiv_create_missing_file(const char* path); // false: errno says why

@@ -1,6 +1,4 @@
 // Script functions that change the file system by name, and those about links and names.
-#include "filesystem.h"
-
 #include <fnmatch.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -17,6 +15,7 @@
 #include "ext/standard/strings/transform.h"
 #include "file.h"
 #include "main/kiv.h"
+#include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 
 namespace {
@@ -72,15 +71,6 @@ void fn_unlink(vorn_execute_data* frame, vval* return_value) {
     if (!wrapper->wops->unlink)
         return kiv_warn("%s does not allow unlinking", wrapper->wops->label ? wrapper->wops->label : "Wrapper");
     return_value->set_bool(wrapper->wops->unlink(wrapper, filename->bytes, STREAM_REPORT_ERRORS, context));
-}
-
-bool is_same_file(const char* from, const kiv_stream_statbuf& source, const char* to,
-                  const kiv_stream_statbuf& target) {
-    if (source.st_ino && target.st_ino) return source.st_ino == target.st_ino && source.st_dev == target.st_dev;
-    // Not every wrapper knows inodes.
-    char absolute_from[KIV_MAXPATHLEN], absolute_to[KIV_MAXPATHLEN];
-    if (!expand_filepath(from, absolute_from)) return true;
-    return expand_filepath(to, absolute_to) && std::strcmp(absolute_from, absolute_to) == 0;
 }
 
 // bool copy(string $source, string $dest [, resource|null $context])
@@ -318,47 +308,6 @@ constexpr auto args_get_meta_tags = args(1, arg("filename"), arg("use_include_pa
 constexpr auto args_link = args(2, arg("target"), arg("link"));
 
 } // namespace
-
-extern "C" {
-
-int kiv_copy_file_ctx(const char* from, const char* to, int source_options, kiv_stream_context* context) {
-    // As they are now: opening the target would empty the source if both were the same file. What can't be reached is
-    // reported when it is opened.
-    constexpr int flags = STREAM_URL_STAT_QUIET | STREAM_URL_STAT_NO_CACHE;
-    kiv_stream_statbuf source, target;
-    int found = _kiv_stream_stat_path(from, flags, &source, context);
-    if (found == 0 && S_ISDIR(source.st_mode))
-        return kiv_warn("The first argument to copy() function cannot be a directory"), FAILURE;
-    if (found == 0) found = _kiv_stream_stat_path(to, flags, &target, context);
-    if (found == 0 && S_ISDIR(target.st_mode))
-        return kiv_warn("The second argument to copy() function cannot be a directory"), FAILURE;
-    if (found == 0 ? is_same_file(from, source, to, target) : found != -1) return FAILURE;
-
-    kiv_stream* input =
-        _kiv_stream_open_wrapper_ex(from, "rb", source_options | STREAM_REPORT_ERRORS, nullptr, context);
-    if (!input) return FAILURE;
-    kiv_stream* output = _kiv_stream_open_wrapper_ex(to, "wb", STREAM_REPORT_ERRORS, nullptr, context);
-    int result = output ? _kiv_stream_copy_to_stream_ex(input, output, STREAM_COPY_ALL, nullptr) : FAILURE;
-    kiv_stream_close(input);
-    if (output) kiv_stream_close(output);
-    return result;
-}
-
-int kiv_copy_file_ex(const char* from, const char* to, int source_options) {
-    return kiv_copy_file_ctx(from, to, source_options, nullptr);
-}
-
-int kiv_copy_file(const char* from, const char* to) { return kiv_copy_file_ctx(from, to, 0, nullptr); }
-
-int kiv_mkdir_ex(const char* path, mode_t mode, int options) {
-    if (kiv_check_open_basedir(path) != 0) return -1;
-    int result = mkdir(path, mode);
-    if (result != 0 && options & STREAM_REPORT_ERRORS) kiv_warn("%s", std::strerror(errno));
-    return result;
-}
-
-int kiv_mkdir(const char* path, mode_t mode) { return kiv_mkdir_ex(path, mode, STREAM_REPORT_ERRORS); }
-}
 
 extern const vorn_function_entry kiv_functions_filesystem[] = {
     function("mkdir", fn_mkdir, args_mkdir),

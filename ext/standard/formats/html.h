@@ -2,22 +2,7 @@
 #pragma once
 
 #include "Vorn/base/vorn_string.h"
-
-// As scripts pass them. The document type is the flags & ENT_DOCUMENT_TYPE.
-enum kiv_entity_flag : int {
-    ENT_NOQUOTES = 0,
-    ENT_SINGLE_QUOTES = 1,
-    ENT_COMPAT = 2,
-    ENT_QUOTES = 3,
-    ENT_IGNORE = 4,       // invalid bytes are dropped …
-    ENT_SUBSTITUTE = 8,   // … or replaced; else nothing at all comes back
-    ENT_DISALLOWED = 128, // replaces characters that the document type doesn't allow
-    ENT_HTML401 = 0,
-    ENT_XML1 = 16,
-    ENT_XHTML = 32,
-    ENT_HTML5 = 48,
-    ENT_DOCUMENT_TYPE = 48,
-};
+#include "main/kiv_from_above.h"
 
 extern "C" {
 
@@ -25,7 +10,6 @@ extern "C" {
 // Charset null: UTF-8; "": found out from the settings. Without double_encode, references in the text stay.
 vorn_string* kiv_escape_html_entities_ex(const char* text, size_t length, int all, int flags, const char* charset,
                                          bool double_encode);
-vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, int flags, const char* charset);
 
 // The way back. The result is a holder, perhaps of the same string.
 vorn_string* kiv_unescape_html_entities(vorn_string* text, int all, int flags, const char* charset);

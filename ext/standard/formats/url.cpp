@@ -186,20 +186,6 @@ struct url_encoder {
     }
 };
 
-size_t decode(char* bytes, size_t length, bool is_raw) {
-    char *to = bytes, *end = bytes + length;
-    for (const char* at = bytes; at < end; ++at, ++to) {
-        *to = *at == '+' && !is_raw ? ' ' : *at;
-        if (*at != '%' || end - at < 3) continue;
-        int high = kiv_hex_digit(at[1]), low = kiv_hex_digit(at[2]);
-        if (high < 0 || low < 0) continue;
-        *to = static_cast<char>(high << 4 | low);
-        at += 2;
-    }
-    *to = 0;
-    return static_cast<size_t>(to - bytes);
-}
-
 template <bool is_raw> void fn_encode(vorn_execute_data* frame, vval* return_value) {
     string_view text;
     if (read_args(frame, text)) return_value->set_string(url_encoder{is_raw}.encode(text));
@@ -209,7 +195,7 @@ template <bool is_raw> void fn_decode(vorn_execute_data* frame, vval* return_val
     string_view text;
     if (!read_args(frame, text)) return;
     vorn_string* decoded = vorn_string_init(text);
-    decoded->len = decode(decoded->bytes, decoded->len, is_raw);
+    decoded->len = (is_raw ? kiv_raw_url_decode : kiv_url_decode)(decoded->bytes, decoded->len);
     return_value->set_string(decoded);
 }
 
@@ -403,9 +389,6 @@ char* kiv_replace_controlchars(char* text) { return kiv_replace_controlchars_ex(
 
 vorn_string* kiv_url_encode(const char* bytes, size_t length) { return url_encoder{false}.encode({bytes, length}); }
 vorn_string* kiv_raw_url_encode(const char* bytes, size_t length) { return url_encoder{true}.encode({bytes, length}); }
-size_t kiv_url_decode(char* bytes, size_t length) { return decode(bytes, length, false); }
-size_t kiv_raw_url_decode(char* bytes, size_t length) { return decode(bytes, length, true); }
-
 int kiv_url_encode_hash_ex(vorn_array* table, smart_str* out, const char* number_prefix, size_t number_prefix_length,
                            const char* key_prefix, size_t key_prefix_length, const char* key_suffix,
                            size_t key_suffix_length, vval* object, const char* separator, int encoding) {

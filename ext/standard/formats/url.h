@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/base/vorn_smart_str.h"
+#include "main/kiv_encodings.h"
 
 struct kiv_url { // null: the URL has none
     vorn_string* scheme;
@@ -32,8 +33,6 @@ char* kiv_replace_controlchars(char* text);
 
 vorn_string* kiv_url_encode(const char* bytes, size_t length);     // as KIV_QUERY_RFC1738
 vorn_string* kiv_raw_url_encode(const char* bytes, size_t length); // as KIV_QUERY_RFC3986
-size_t kiv_url_decode(char* bytes, size_t length);                 // in place; the new length, with a NUL behind it
-size_t kiv_raw_url_decode(char* bytes, size_t length);             // the same, but "+" stays
 
 // Appends "key=value" for each element and those of arrays and objects in them, as "outer%5Binner%5D=value". Integer
 // keys get number_prefix in front, which may be null; every key stands between key_prefix and key_suffix. object, or

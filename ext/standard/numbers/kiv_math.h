@@ -12,6 +12,9 @@ enum kiv_round_mode : int {
 
 extern "C" {
 
+double kiv_get_nan();
+double kiv_get_inf();
+
 double _kiv_math_round(double value, int places, int mode);
 
 // Digits that the base doesn't have are skipped. These two take a string value, else they give 0 and −1.

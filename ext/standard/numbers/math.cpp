@@ -326,6 +326,9 @@ constexpr auto args_number_format =
 
 } // namespace
 
+double kiv_get_nan() { return __builtin_nan(""); }
+double kiv_get_inf() { return __builtin_inf(); }
+
 extern const vorn_function_entry kiv_functions_math[] = {
     function("abs", fn_abs, args_number),
     function("ceil", fn_to_integer<std::ceil>, args_number),

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/base/vorn_types.h"
+#include "main/kiv_from_above.h"
 
 // A callable and its arguments; the cells are request memory.
 struct kiv_shutdown_function_entry {
@@ -10,9 +11,6 @@ struct kiv_shutdown_function_entry {
 };
 
 extern "C" {
-void kiv_call_shutdown_functions();
-void kiv_free_shutdown_functions();
-
 // Modules' own. The table takes the arguments over.
 bool register_user_shutdown_function(const char* name, size_t length, const kiv_shutdown_function_entry* entry);
 bool remove_user_shutdown_function(const char* name, size_t length);

@@ -1,8 +1,8 @@
-// The information page. A module's information hook prints its section with these: as HTML, or as plain text where the
-// server interface asks for it.
+// The information page and the credits.
 #pragma once
 
 #include "Vorn/runtime/vorn_modules.h"
+#include "main/kiv_info.h"
 
 enum kiv_info_section : uint32_t {
     INFO_GENERAL = 1,
@@ -28,16 +28,7 @@ enum kiv_credits_section : uint32_t {
 
 extern "C" {
 
-// Tables. Rows take as many texts as they have columns; null is an empty one. Values are escaped, headers aren't.
-void kiv_info_print_table_start();
-void kiv_info_print_table_end();
-void kiv_info_print_table_colspan_header(int num_cols, const char* header);
-void kiv_info_print_table_header(int num_cols, ...);
-void kiv_info_print_table_row(int num_cols, ...);
-void kiv_info_print_table_row_ex(int num_cols, const char* value_class, ...);
-void kiv_info_print_box_start(int flag); // not 0: in the colour of headers
-void kiv_info_print_box_end();
-void kiv_info_print_hr();
+// The section of one module.
 void kiv_info_print_module(vorn_module_entry* module);
 
 // Parts of an HTML page.

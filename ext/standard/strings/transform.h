@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/base/vorn_string.h"
+#include "main/kiv_encodings.h"
 
 extern "C" {
 
@@ -32,9 +33,3 @@ struct kiv_byte_set {
 
 // Reads a list of bytes with ranges, "a..z0..9_", as scripts write them. Ranges that make no sense are warned about.
 kiv_byte_set kiv_parse_char_list(std::string_view list);
-
-constexpr int kiv_hex_digit(char c) { // −1: it is none
-    if (c >= '0' && c <= '9') return c - '0';
-    char lower = c | 0x20;
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}

@@ -6,7 +6,6 @@
 #include "Vorn/runtime/vorn_parameters.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
-#include "kiv_syslog.h"
 #include "main/kiv.h"
 
 namespace {
@@ -71,11 +70,6 @@ int kiv_syslog_module_shutdown(int, int) {
 }
 
 } // namespace
-
-void kiv_openlog(const char* ident, int option, int facility) {
-    openlog(ident, option, facility);
-    core_globals.have_called_openlog = true;
-}
 
 extern const kiv_submodule kiv_submodule_syslog = {
     .name = "syslog",

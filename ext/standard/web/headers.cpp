@@ -180,8 +180,6 @@ constexpr auto args_setcookie = args(1, arg("name"), arg("value"), arg("expires_
 
 extern "C" {
 
-int kiv_header() { return zovu_send_headers() == SUCCESS && !zovu_globals.request_info.headers_only; }
-
 int kiv_setcookie(vorn_string* name, vorn_string* value, int64_t expires, vorn_string* path, vorn_string* domain,
                   int secure, int httponly, vorn_string* samesite, int url_encode) {
     constexpr const char* listed = ",; \\t\\r\\n\\013\\014";

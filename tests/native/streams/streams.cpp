@@ -25,7 +25,7 @@ void stream_test::SetUp() {
 
 void stream_test::TearDown() {
     kiv_stream_free_request_tables();
-    for (char** path : {&basic_globals.stat_path, &basic_globals.lstat_path}) _efree(std::exchange(*path, nullptr));
+    for (char** path : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path}) _efree(std::exchange(*path, nullptr));
     std::filesystem::current_path("/");
     std::filesystem::remove_all(root);
     host_test::TearDown();

@@ -1,4 +1,4 @@
-// The error_log function's work, and two numbers.
+// The error_log function's work.
 #pragma once
 
 #include <cstddef>
@@ -13,6 +13,4 @@ enum kiv_error_log_target : int {
 extern "C" {
 int _kiv_error_log(int target, const char* message, const char* destination, const char* headers); // 0 or −1
 int _kiv_error_log_ex(int target, const char* message, size_t length, const char* destination, const char* headers);
-double kiv_get_nan();
-double kiv_get_inf();
 }

@@ -1,0 +1,42 @@
+// The connection to the visitor.
+
+#include "ext/standard/standard.h"
+#include "main/kiv.h"
+#include "main/zovu.h"
+
+namespace {
+
+void fn_flush(vorn_execute_data* frame, vval*) {
+    if (read_args(frame)) zovu_flush();
+}
+
+void fn_connection_aborted(vorn_execute_data*, vval* return_value) {
+    return_value->set_long(core_globals.connection_status & KIV_CONNECTION_ABORTED);
+}
+
+void fn_connection_status(vorn_execute_data*, vval* return_value) {
+    return_value->set_long(core_globals.connection_status);
+}
+
+void fn_ignore_user_abort(vorn_execute_data* frame, vval* return_value) {
+    bool ignores;
+    if (!read_args(frame, OPTIONAL, ignores)) return;
+    return_value->set_long(core_globals.ignore_user_abort);
+    if (!frame->num_args()) return;
+    vorn_string* directive = vorn_string_init("ignore_user_abort", false);
+    vorn_alter_ini_entry_chars(directive, ignores ? "1" : "0", 1, INI_USER, VORN_INI_STAGE_RUNTIME);
+    vorn_string_release(directive);
+}
+
+constexpr auto args_none = args(0);
+constexpr auto args_ignore_user_abort = args(0, arg("value"));
+
+} // namespace
+
+extern const vorn_function_entry kiv_functions_connection[] = {
+    function("flush", fn_flush, args_none),
+    function("connection_aborted", fn_connection_aborted, args_none),
+    function("connection_status", fn_connection_status, args_none),
+    function("ignore_user_abort", fn_ignore_user_abort, args_ignore_user_abort),
+    function_table_end,
+};
