@@ -1,0 +1,54 @@
+// What the object library offers to its own families of classes and to other modules: the exception classes, the
+// iterator interfaces and a few helpers.
+#pragma once
+
+#include "Vorn/runtime/vorn_api.h"
+
+extern "C" {
+
+// Faults in the calling program.
+extern vorn_class_entry* skl_ce_LogicException;
+extern vorn_class_entry* skl_ce_BadFunctionCallException;
+extern vorn_class_entry* skl_ce_BadMethodCallException;
+extern vorn_class_entry* skl_ce_DomainException;
+extern vorn_class_entry* skl_ce_InvalidArgumentException;
+extern vorn_class_entry* skl_ce_LengthException;
+extern vorn_class_entry* skl_ce_OutOfRangeException;
+
+// Conditions that show only while it runs.
+extern vorn_class_entry* skl_ce_RuntimeException;
+extern vorn_class_entry* skl_ce_OutOfBoundsException;
+extern vorn_class_entry* skl_ce_OverflowException;
+extern vorn_class_entry* skl_ce_RangeException;
+extern vorn_class_entry* skl_ce_UnderflowException;
+extern vorn_class_entry* skl_ce_UnexpectedValueException;
+
+extern vorn_class_entry* skl_ce_RecursiveIterator;
+extern vorn_class_entry* skl_ce_OuterIterator;
+extern vorn_class_entry* skl_ce_SeekableIterator;
+
+// Register a class while a module starts, and store its entry. Without a hook for creating objects, a subclass has its
+// parent's. Classes with a record of their own are simpler to declare through vorn_native_class.
+using skl_create_object_func = vorn_object* (*)(vorn_class_entry* ce);
+void skl_register_std_class(vorn_class_entry** ce, const char* name, skl_create_object_func create,
+                            const vorn_function_entry* methods);
+void skl_register_sub_class(vorn_class_entry** ce, vorn_class_entry* parent, const char* name,
+                            skl_create_object_func create, const vorn_function_entry* methods);
+
+// Makes an object without calling its constructor; the cell owns it. FAILURE leaves an exception pending.
+int skl_instantiate(vorn_class_entry* ce, vval* object);
+
+// The index that a value stands for in a list or a fixed array, or -1. Nothing is reported.
+int64_t skl_offset_convert_to_long(vval* offset);
+
+// 32 hexadecimal digits that no other living object of this request has. The caller owns the string.
+vorn_string* kiv_skl_object_hash(vval* object);
+}
+
+// A float as an index: the fraction is dropped, and what is no integer then gives the lowest one.
+inline int64_t skl_index_of_double(double number) {
+    return number >= -0x1p63 && number < 0x1p63 ? static_cast<int64_t>(number) : INT64_MIN;
+}
+
+// The library's hooks for foreach call this when they cannot hand out references. It throws, and gives null.
+vorn_iterator* skl_refuse_foreach_by_reference();

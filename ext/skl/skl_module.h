@@ -1,0 +1,18 @@
+// What the files of the object library share with the module's entry.
+#pragma once
+
+#include "kiv_skl.h"
+
+struct skl_module_globals {
+    vorn_string* autoload_extension_list; // null: the default
+    vorn_array* autoload_table;           // of skl_autoload_entry, in calling order; null until one is registered
+    uint64_t object_hash_mask_first;
+    uint64_t object_hash_mask_second;
+    int32_t object_hash_masks_drawn;
+    int32_t autoload_in_progress;
+};
+extern skl_module_globals skl_globals;
+
+#define SKL_FAMILY(name) void skl_##name##_module_startup();
+#include "families.inc"
+#undef SKL_FAMILY
