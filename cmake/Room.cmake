@@ -1,3 +1,5 @@
+include(${CMAKE_CURRENT_LIST_DIR}/FirstUse.cmake)
+
 # The files of the calling folder and of those below it, but for folders that are rooms of their own.
 function(kiv_find_sources result)
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${ARGN})
@@ -16,11 +18,11 @@ function(kiv_made_from made source)
   set_source_files_properties(${made} PROPERTIES COMPILE_OPTIONS "-iquote;${folder}")
 endfunction()
 
-# kiv_room(NAME [EXCEPT file ...] [LIBRARIES lib ...])
+# kiv_room(NAME [EXCEPT file ...] [LIBRARIES lib ...] [ON_FIRST_USE lib ...] [FUNCTION_POINTERS variable ...])
 # An object library of all sources in the calling folder: *.cpp and *.c as they are, *.re through re2c, *.y through
 # bison. Programs and tests link the objects of every room, found in the global property KIV_ROOMS.
 function(kiv_room name)
-  cmake_parse_arguments(ARG "" "" "EXCEPT;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "EXCEPT;LIBRARIES;ON_FIRST_USE;FUNCTION_POINTERS" ${ARGN})
   kiv_find_sources(sources *.cpp *.c)
   list(TRANSFORM ARG_EXCEPT PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   list(REMOVE_ITEM sources ${ARG_EXCEPT})
@@ -46,6 +48,10 @@ function(kiv_room name)
   add_library(${name} OBJECT ${sources})
   if(KIV_FUZZ)
     set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+  endif()
+  if(ARG_ON_FIRST_USE)
+    kiv_on_first_use(${name} "${ARG_ON_FIRST_USE}" "${ARG_FUNCTION_POINTERS}")
+    set(name ${name}-joined)
   endif()
   set_property(GLOBAL APPEND PROPERTY KIV_ROOMS ${name})
   set_property(GLOBAL APPEND PROPERTY KIV_LIBRARIES ${ARG_LIBRARIES})
