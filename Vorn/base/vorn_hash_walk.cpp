@@ -111,14 +111,18 @@ static void grow_iterators() {
     g.iterator_capacity = capacity;
 }
 
+// No slot before this one is free. Each array iterator of a script has a slot, so there may be very many.
+static uint32_t first_free_slot;
+
 uint32_t vorn_hash_iterator_add(vorn_array* table, vorn_hash_position pos) {
     auto& g = executor_globals;
-    uint32_t slot = 0;
+    uint32_t slot = std::min(first_free_slot, g.iterators_used);
     while (slot < g.iterator_capacity && g.iterators[slot].table) ++slot;
     if (slot == g.iterator_capacity) grow_iterators();
     count_iterator(table);
     g.iterators[slot] = {table, pos, slot};
     g.iterators_used = std::max(g.iterators_used, slot + 1);
+    first_free_slot = slot + 1;
     return slot;
 }
 
@@ -126,6 +130,7 @@ static void free_slot(uint32_t slot) {
     auto& g = executor_globals;
     uncount_iterator(g.iterators[slot].table);
     g.iterators[slot].table = nullptr;
+    first_free_slot = std::min(first_free_slot, slot);
     while (g.iterators_used > 0 && !g.iterators[g.iterators_used - 1].table) --g.iterators_used;
 }
 

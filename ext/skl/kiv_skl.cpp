@@ -1,5 +1,8 @@
 #include "kiv_skl.h"
 
+#include "Vorn/objects/vorn_native_class.h"
+#include "Vorn/vm/vorn_globals.h"
+
 void skl_register_std_class(vorn_class_entry** ce, const char* name, skl_create_object_func create,
                             const vorn_function_entry* methods) {
     skl_register_sub_class(ce, nullptr, name, create, methods);
@@ -26,4 +29,17 @@ int64_t skl_offset_convert_to_long(vval* offset) {
     case VVAL_RESOURCE: return offset->res->handle;
     default: return -1;
     }
+}
+
+bool skl_new_with_arguments(vval* object, vorn_class_entry* ce, std::span<vval> arguments) {
+    if (skl_instantiate(ce, object) != SUCCESS) {
+        object->set_null();
+        return false;
+    }
+    if (ce->constructor) vorn_override{ce->constructor}.call(object->obj, nullptr, arguments);
+    if (!executor_globals.exception) return true;
+    object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED; // as after `new`, since it never was whole
+    vval null = made(&vval::set_null);
+    vval_replace(object, &null);
+    return false;
 }

@@ -52,3 +52,7 @@ inline int64_t skl_index_of_double(double number) {
 
 // The library's hooks for foreach call this when they cannot hand out references. It throws, and gives null.
 vorn_iterator* skl_refuse_foreach_by_reference();
+
+// Makes an object and calls its constructor; the arguments stay the caller's. False with an exception pending, and then
+// the cell is null.
+bool skl_new_with_arguments(vval* object, vorn_class_entry* ce, std::span<vval> arguments);
