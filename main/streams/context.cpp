@@ -4,6 +4,22 @@
 
 #include "stream_calls.h"
 
+namespace {
+
+int le_stream_context;
+
+void file_context_dtor(vorn_resource* resource) {
+    kiv_stream_context_free(static_cast<kiv_stream_context*>(resource->ptr));
+}
+
+} // namespace
+
+void kiv_stream_contexts_startup(int module_number) {
+    le_stream_context = vorn_register_list_destructors_ex(file_context_dtor, nullptr, "stream-context", module_number);
+}
+
+int kiv_le_stream_context() { return le_stream_context; }
+
 extern "C" {
 
 kiv_stream_context* kiv_stream_context_alloc() {

@@ -58,4 +58,6 @@ int kiv_get_uid_by_name(const char* name, uid_t* uid);
 int kiv_get_gid_by_name(const char* name, gid_t* gid);
 }
 
+void kiv_stream_contexts_startup(int module_number); // registers their type of resource
+
 bool kiv_create_missing_file(const char* path); // false: errno says why

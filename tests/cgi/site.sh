@@ -1,6 +1,6 @@
 # What each server must show. A test starts its server on $work/www, sets $site to its address and calls check_site.
 mkdir -p "$work/www"
-cp "$tests"/cgi/site/* "$tests/core/shared/show.kiv" "$work/www"
+cp "$tests"/cgi/site/* "$tests/shared/check.kiv" "$work/www"
 ask() { curl -s --max-time 60 "$@"; }
 page() { ask "$@" | tr -d '\r\0'; }
 headers() { ask -D - -o body "$@" | tr -d '\r' | grep -iE '^(HTTP|location|set-cookie|x-test|www)' | sed 's/^\(HTTP[^ ]*\) \([0-9]*\).*/\2/'; }
@@ -25,7 +25,7 @@ hang_up() {
 check_site() {
     local nl=$'\n'
     # variables
-    shows "GET: '/request.kiv'${nl}get: ['a' => ['b' => ['1', '2']], 'c_d' => 'é +']" \
+    shows "GET: '/request.kiv'${nl}get: ['a' => ['b' => ['1', '2']], 'c_d' => '\\\\xc3\\\\xa9 +']" \
         page "$site/request.kiv?a%5Bb%5D%5B%5D=1&a[b][]=2&c.d=%C3%A9+%2B" -g
     shows "POST: '/request.kiv'${nl}get: ['x' => '1']${nl}post: ['a' => ['k' => 'v w'], 'b' => '']${nl}cookie: ['c' => 'd e', 'f%41' => '1']" \
         page "$site/request.kiv?x=1" --data-urlencode 'a[k]=v w' -d b -b 'c=d+e; f%41=1; c=2'
@@ -55,8 +55,7 @@ check_site() {
     printf 'a\r\n--b\0c' >one.bin
     head -c 3000000 /dev/zero >big.bin
     : >empty
-    shows "POST: '/request.kiv'${nl}post: ['t' => ['x' => 'y']]${nl}file f: ['name' => 'é 1.bin', 'type' => 'a/b', 'error' => 0, 'size' => 8, 'content' => 'a
---bc']${nl}file big: ['name' => 'big.bin', 'type' => '', 'error' => 1, 'size' => 0]${nl}file none: ['name' => '', 'type' => '', 'error' => 4, 'size' => 0]${nl}file e: ['name' => 'empty', 'type' => 'application/octet-stream', 'error' => 0, 'size' => 0, 'content' => '']" \
+    shows "POST: '/request.kiv'${nl}post: ['t' => ['x' => 'y']]${nl}file f: ['name' => '\\\\xc3\\\\xa9 1.bin', 'type' => 'a/b', 'error' => 0, 'size' => 8, 'content' => 'a\\\\r\\\\n--b\\\\0c']${nl}file big: ['name' => 'big.bin', 'type' => '', 'error' => 1, 'size' => 0]${nl}file none: ['name' => '', 'type' => '', 'error' => 4, 'size' => 0]${nl}file e: ['name' => 'empty', 'type' => 'application/octet-stream', 'error' => 0, 'size' => 0, 'content' => '']" \
         page "$site/request.kiv" -F 't[x]=y' -F 'f=@one.bin;type=a/b;filename=é 1.bin' -F big=@big.bin -F 'none=;filename=' -F e=@empty
     expect 0 "*'error' => 2,*" page "$site/request.kiv" -F MAX_FILE_SIZE=5 -F f=@one.bin
     expect 0 "*'kept' => true]" page "$site/request.kiv?keep=$work/kept" -F f=@one.bin

@@ -18,12 +18,6 @@
 
 namespace {
 
-int le_stream_context;
-
-void file_context_dtor(vorn_resource* resource) {
-    kiv_stream_context_free(static_cast<kiv_stream_context*>(resource->ptr));
-}
-
 constexpr vorn_constant_entry constants[] = {
     {"SEEK_SET", SEEK_SET},
     {"SEEK_CUR", SEEK_CUR},
@@ -113,7 +107,7 @@ constexpr vorn_constant_entry constants[] = {
 };
 
 int kiv_file_module_startup(int, int module_number) {
-    le_stream_context = vorn_register_list_destructors_ex(file_context_dtor, nullptr, "stream-context", module_number);
+    kiv_stream_contexts_startup(module_number);
     file_globals = {.def_chunk_size = KIV_DEFAULT_CHUNK_SIZE};
     using globals = kiv_file_globals;
     const vorn_ini_entry_def directives[] = {
@@ -141,14 +135,14 @@ int kiv_file_module_shutdown(int, int) {
 
 } // namespace
 
-extern const kiv_submodule kiv_submodule_file = {.name = "file",
-                                          .startup = kiv_file_module_startup,
-                                          .shutdown = kiv_file_module_shutdown,
-                                          .request_shutdown = kiv_file_request_shutdown};
+extern const kiv_submodule kiv_submodule_file = {
+    .name = "file",
+    .startup = kiv_file_module_startup,
+    .shutdown = kiv_file_module_shutdown,
+    .request_shutdown = kiv_file_request_shutdown,
+};
 
 extern "C" {
-
-int kiv_le_stream_context() { return le_stream_context; }
 
 kiv_stream_context* kiv_default_context() {
     if (!file_globals.default_context) file_globals.default_context = kiv_stream_context_alloc();
@@ -156,7 +150,7 @@ kiv_stream_context* kiv_default_context() {
 }
 
 kiv_stream_context* kiv_given_context(vorn_resource* given) {
-    return static_cast<kiv_stream_context*>(vorn_fetch_resource(given, "Stream-Context", le_stream_context));
+    return static_cast<kiv_stream_context*>(vorn_fetch_resource(given, "Stream-Context", kiv_le_stream_context()));
 }
 
 kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name) {

@@ -275,9 +275,11 @@ void kiv_stat(const char* filename, size_t length, int query, vval* result) {
 }
 }
 
-extern const kiv_submodule kiv_submodule_filestat = {.name = "filestat",
-                                              .request_startup = kiv_stat_cache_request_startup,
-                                              .request_shutdown = kiv_stat_cache_request_shutdown};
+extern const kiv_submodule kiv_submodule_filestat = {
+    .name = "filestat",
+    .request_startup = kiv_stat_cache_request_startup,
+    .request_shutdown = kiv_stat_cache_request_shutdown,
+};
 
 extern const vorn_function_entry kiv_functions_filestat[] = {
     function("fileperms", fn_stat<KIV_STAT_PERMS>, only_filename),

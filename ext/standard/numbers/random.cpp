@@ -286,4 +286,5 @@ extern const vorn_function_entry kiv_functions_random[] = {
     function("lcg_value", fn_lcg_value, args_none),
     function_table_end,
 };
-extern const kiv_submodule kiv_submodule_random = {"random", start, kiv_random_module_shutdown, nullptr, nullptr, nullptr};
+extern const kiv_submodule kiv_submodule_random = {
+    "random", start, kiv_random_module_shutdown, nullptr, nullptr, nullptr};
