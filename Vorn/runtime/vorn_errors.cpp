@@ -8,6 +8,7 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/objects/vorn_gc.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_holds.h"
 #include "vorn.h"
 #include "vorn_probes.h"
 #include "vorn_signal.h"
@@ -194,6 +195,7 @@ void _vorn_bailout(const char* file, uint32_t line) {
     }
     vorn_signal_handler_left();
     vorn_destruction_reset();
+    vorn_forget_holds();
     gc_protect(true);
     executor_globals.current_execute_data = nullptr;
     executor_globals.error_handling = EH_NORMAL; // the call that wanted exceptions is over

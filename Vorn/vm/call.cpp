@@ -1,6 +1,7 @@
 // Starting calls and leaving frames.
 #include "call.h"
 #include "place.h"
+#include "vorn_holds.h"
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/compiler/vorn_compile.h"
@@ -115,7 +116,10 @@ template <bool Used> VM_INLINE Next finish_native(Frame* f, Next op, Frame* call
     executor_globals.current_execute_data = f;
     release_args(call);
     if constexpr (!Used) vval_release(&call->native_result);
-    if (VORN_UNLIKELY(call->has(FRAME_RELEASE_THIS))) release_this(call);
+    if (VORN_UNLIKELY(call->has(FRAME_RELEASE_THIS | FRAME_HOLDS))) {
+        if (call->has(FRAME_HOLDS)) vorn_release_holds(call);
+        release_this(call);
+    }
     vm_pop_frame(call);
     return has_exception() ? vm_rethrow(f) : poll(f, op + 1);
 }
@@ -340,6 +344,7 @@ struct CallTrampoline {
         }
         executor_globals.current_execute_data = caller;
         release_args(f);
+        if (f->has(FRAME_HOLDS)) vorn_release_holds(f);
         if (!wanted) vval_release(ret);
         return finish(f, caller, f->has(FRAME_TOP));
     }

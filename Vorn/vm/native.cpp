@@ -3,6 +3,7 @@
 
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_api.h"
+#include "vorn_holds.h"
 
 namespace {
 
@@ -97,6 +98,7 @@ void run_native(Frame* frame, vval* retval) {
     }
     executor_globals.current_execute_data = caller;
     release_args(frame);
+    if (frame->has(FRAME_HOLDS)) vorn_release_holds(frame);
     if (!is_native) {
         if (function->type == VORN_OVERLOADED_FUNCTION_TEMPORARY) vorn_string_release(function->common.name);
         _efree(function);

@@ -16,6 +16,7 @@ enum vorn_frame_flag : uint32_t { // in the type word of the frame's This
     FRAME_DYNAMIC = 1u << 25, // called by a name or value, or from native code
     FRAME_FAKE_CLOSURE = 1u << 26,
     FRAME_SEND_BY_REF = 1u << 27, // the argument being prepared goes by reference
+    FRAME_HOLDS = 1u << 28,       // a native function that holds records until it returns (vorn_holds.h)
 
     FRAME_WITH_OBJECT = VVAL_OBJECT | VVAL_COUNTED, // This holds an object, not a class
 };

@@ -89,8 +89,7 @@ void fn_hash_update_stream(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     int64_t length = -1; // any below 0: to the end
     if (!read_args(frame, of_class(hash, kiv_hashcontext_ce), handle, OPTIONAL, length) || !is_open(hash, name)) return;
-    auto* stream =
-        static_cast<kiv_stream*>(vorn_fetch_resource2(handle, "stream", kiv_file_le_stream(), kiv_file_le_pstream()));
+    kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return return_value->set_false();
     size_t total = kiv_hash_feed_stream(hash->ops, &hash->context, stream, static_cast<size_t>(length));
     if (is_open(hash, name)) return_value->set_long(static_cast<int64_t>(total));

@@ -35,13 +35,12 @@ int cookie_close(void* cookie) {
 void synchronize(kiv_stream* stream) {
     _kiv_stream_flush(stream, 0);
     int64_t position;
-    if (kiv_stream_can_seek(stream) && kiv_stream_call_seek(stream, stream->position, SEEK_SET, &position) == 0)
+    if (kiv_stream_can_seek(stream) && stream->ops->seek(stream, stream->position, SEEK_SET, &position) == 0)
         kiv_stream_drop_buffer(stream);
 }
 
 bool ask_kind(kiv_stream* stream, int kind, void** result) {
-    return stream->ops->cast &&
-           kiv_stream_call_out(stream, [=] { return stream->ops->cast(stream, kind, result); }) == 0;
+    return stream->ops->cast && stream->ops->cast(stream, kind, result) == 0;
 }
 
 FILE* bridge(kiv_stream* stream) {

@@ -10,7 +10,7 @@ size_t _kiv_stream_passthru(kiv_stream* stream) {
     auto* piece = static_cast<char*>(_emalloc(STREAM_COPY_PIECE));
     size_t total = 0;
     while (size_t got = _kiv_stream_read(stream, piece, STREAM_COPY_PIECE)) {
-        kiv_stream_call_out(stream, [=] { return kiv_output_write(piece, got); });
+        kiv_output_write(piece, got);
         total += got;
     }
     _efree(piece);
@@ -53,7 +53,7 @@ int _kiv_stream_copy_to_stream_ex(kiv_stream* from, kiv_stream* to, size_t max_l
         if (!got) break;
         size_t done = 0;
         do {
-            size_t n = kiv_stream_call_out(from, [=] { return _kiv_stream_write(to, piece + done, got - done); });
+            size_t n = _kiv_stream_write(to, piece + done, got - done);
             written = n;
             done += n;
         } while (written && done < got);

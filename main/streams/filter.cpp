@@ -79,8 +79,7 @@ int kiv_stream_run_filters(kiv_stream_filter* first, kiv_stream_bucket_brigade* 
         kiv_stream_bucket_brigade made{};
         bool outermost = !(filter->abstract.aux & FILTER_RUNNING);
         filter->abstract.aux |= FILTER_RUNNING;
-        status = kiv_stream_call_out(
-            stream, [&] { return filter->fops->filter(stream, filter, data, &made, consumed, flags); });
+        status = filter->fops->filter(stream, filter, data, &made, consumed, flags);
         next = filter->next;
         if (outermost && std::exchange(filter->abstract.aux, 0) & FILTER_REMOVED) end_filter(filter);
 

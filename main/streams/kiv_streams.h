@@ -108,7 +108,7 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_AVOID_BLOCKING = 0x10,
     STREAM_FLAG_NO_CLOSE = 0x20,
     STREAM_FLAG_IS_DIR = 0x40,
-    STREAM_FLAG_NO_FCLOSE = 0x80,  // the script may not close it (now)
+    STREAM_FLAG_NO_FCLOSE = 0x80,  // native code owns it: it has not been handed to the script
     STREAM_FLAG_DONT_WAIT = 0x100, // the reader has some bytes already: read slots give what is there, or nothing
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
@@ -457,9 +457,27 @@ inline int kiv_stream_close(kiv_stream* stream) { return _kiv_stream_free(stream
 inline kiv_stream_context* kiv_stream_get_context(kiv_stream* stream) {
     return stream->ctx ? static_cast<kiv_stream_context*>(stream->ctx->ptr) : nullptr;
 }
-inline void kiv_stream_to_vval(kiv_stream* stream, vval* value) { value->set_resource(stream->res); }
-// The stream that a script handed over, or null after a warning.
-inline kiv_stream* kiv_stream_from_vval(vval* value) {
-    return static_cast<kiv_stream*>(
-        vorn_fetch_resource2_ex(value, "stream", kiv_file_le_stream(), kiv_file_le_pstream()));
+
+// Script code can run inside any warning, conversion or stream operation, and it reaches every stream through
+// get_resources. Two rules keep it from closing one under a native function, and neither asks anything of the function:
+//   - A stream that native code opens is its own, and scripts can't close it, until kiv_stream_to_vval hands it over.
+//   - A stream that kiv_given_stream fetches is in use until the running function returns. Meanwhile scripts can't
+//     close it, and if the native code that owns it does, the close is put off until its last holder has gone.
+
+// Hands the stream over to the script: the value gets the opener's reference.
+inline void kiv_stream_to_vval(kiv_stream* stream, vval* value) {
+    stream->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
+    value->set_resource(stream->res);
+}
+
+// The one way to the stream behind a script's resource. Null after the warning "supplied resource is not a valid
+// `type_name` resource", or without one when the name is null.
+kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name = "stream");
+
+// True when a function that waits for the running code to return has fetched the stream.
+bool kiv_stream_is_in_use(const kiv_stream* stream);
+
+// What every function asks before it closes a stream on a script's behalf.
+inline bool kiv_script_may_close(const kiv_stream* stream) {
+    return !(stream->flags & STREAM_FLAG_NO_FCLOSE) && !kiv_stream_is_in_use(stream);
 }

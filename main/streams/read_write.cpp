@@ -127,7 +127,7 @@ size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t
     bool can_seek = kiv_stream_can_seek(stream);
     if (can_seek && kiv_stream_buffered(stream)) {
         int64_t position;
-        if (kiv_stream_call_seek(stream, stream->position, SEEK_SET, &position) == 0) {
+        if (stream->ops->seek(stream, stream->position, SEEK_SET, &position) == 0) {
             stream->position = position;
             kiv_stream_drop_buffer(stream);
         }
@@ -136,7 +136,7 @@ size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t
     size_t done = 0;
     while (done < count) {
         size_t asked = std::min(piece, count - done);
-        size_t written = kiv_stream_call_out(stream, [=] { return stream->ops->write(stream, bytes + done, asked); });
+        size_t written = stream->ops->write(stream, bytes + done, asked);
         if (static_cast<int64_t>(written) <= 0) break;
         written = std::min(written, asked);
         done += written;
@@ -306,7 +306,7 @@ int _kiv_stream_flush(kiv_stream* stream, int closing) {
     if (stream->writefilters.head)
         write_filtered(stream, nullptr, 0, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, &written);
     stream->flags &= ~uint32_t{STREAM_FLAG_WAS_WRITTEN};
-    int result = stream->ops->flush ? kiv_stream_call_out(stream, [=] { return stream->ops->flush(stream); }) : 0;
+    int result = stream->ops->flush ? stream->ops->flush(stream) : 0;
     if (written) return result;
     // Nobody looks at the result of the flush that closes a stream.
     if (closing)
@@ -338,7 +338,7 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
             whence = SEEK_SET;
             if (__builtin_add_overflow(stream->position, offset, &offset)) return -1;
         }
-        int result = kiv_stream_call_seek(stream, offset, whence, &stream->position);
+        int result = stream->ops->seek(stream, offset, whence, &stream->position);
         if (kiv_stream_can_seek(stream) || result == 0) {
             if (result == 0) stream->eof = 0;
             kiv_stream_drop_buffer(stream);
@@ -372,8 +372,7 @@ int _kiv_stream_eof(kiv_stream* stream) {
 
 int _kiv_stream_set_option(kiv_stream* stream, int option, int value, void* pointer) {
     if (stream->ops->set_option) {
-        int result =
-            kiv_stream_call_out(stream, [=] { return stream->ops->set_option(stream, option, value, pointer); });
+        int result = stream->ops->set_option(stream, option, value, pointer);
         if (result != STREAM_OPTION_NOT_IMPLEMENTED) return result;
     }
     switch (option) {
@@ -395,9 +394,8 @@ int _kiv_stream_truncate_set_size(kiv_stream* stream, size_t size) {
 int _kiv_stream_stat(kiv_stream* stream, kiv_stream_statbuf* ssb) {
     *ssb = {};
     kiv_stream_wrapper* wrapper = stream->wrapper;
-    if (wrapper && wrapper->wops->stream_stat)
-        return kiv_stream_call_out(stream, [=] { return wrapper->wops->stream_stat(wrapper, stream, ssb); });
+    if (wrapper && wrapper->wops->stream_stat) return wrapper->wops->stream_stat(wrapper, stream, ssb);
     if (!stream->ops->stat) return -1;
-    return kiv_stream_call_out(stream, [=] { return stream->ops->stat(stream, ssb); });
+    return stream->ops->stat(stream, ssb);
 }
 }

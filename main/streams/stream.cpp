@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_holds.h"
 #include "stream_calls.h"
 
 // wrapper.cpp, filter.cpp
@@ -55,6 +56,16 @@ void release(kiv_stream* stream) {
 
 } // namespace
 
+kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name) {
+    auto* stream = static_cast<kiv_stream*>(vorn_fetch_resource2(given, type_name, le_stream, le_pstream));
+    if (stream) vorn_hold_for_call(&given->gc);
+    return stream;
+}
+
+bool kiv_stream_is_in_use(const kiv_stream* stream) {
+    return stream->res && vorn_is_held_by_outer_call(&stream->res->gc);
+}
+
 extern "C" {
 
 int kiv_file_le_stream() { return le_stream; }
@@ -86,7 +97,7 @@ void kiv_stream_forget_persistent_resources() {
     each_persistent_stream([](vorn_hash_bucket& bucket) {
         auto* stream = static_cast<kiv_stream*>(bucket.val.res->ptr);
         stream->res = nullptr;
-        stream->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
+        stream->flags |= STREAM_FLAG_NO_FCLOSE; // until the next request is handed it
         for (kiv_stream_filter_chain* chain : {&stream->readfilters, &stream->writefilters})
             for (kiv_stream_filter* filter = chain->head; filter; filter = filter->next) filter->res = nullptr;
         if (vorn_resource* context = std::exchange(stream->ctx, nullptr)) vorn_list_delete(context);
@@ -101,6 +112,7 @@ kiv_stream* _kiv_stream_alloc(const kiv_stream_ops* ops, void* abstract, const c
     stream->readfilters.stream = stream->writefilters.stream = stream;
     stream->is_persistent = persistent;
     stream->chunk_size = file_globals.def_chunk_size;
+    stream->flags = STREAM_FLAG_NO_FCLOSE;
     if (file_globals.auto_detect_line_endings) stream->flags |= STREAM_FLAG_DETECT_EOL;
     std::strncpy(stream->mode, mode, sizeof stream->mode - 1);
     if (persistent) vorn_register_persistent_resource(persistent_id, std::strlen(persistent_id), stream, le_pstream);
@@ -118,6 +130,7 @@ int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream
         if (bucket.val.res->ptr != *stream) continue;
         ++bucket.val.res->gc.refcount;
         (*stream)->res = bucket.val.res;
+        vorn_hold_for_call(&bucket.val.res->gc); // the script may have been handed it before
         return 0;
     }
     ++entry->res->gc.refcount;
@@ -127,7 +140,6 @@ int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream
 
 kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed) {
     enclosed->auto_clean = 1;
-    enclosed->flags |= STREAM_FLAG_NO_FCLOSE; // scripts may come by its resource
     return std::exchange(enclosed->enclosing_stream, enclosing);
 }
 
@@ -137,6 +149,13 @@ int _kiv_stream_free(kiv_stream* stream, int options) {
         // An enclosing stream closes the one whose own resource has handed the close over to it.
         if (stream->in_free > 1 || !(options & STREAM_FREE_IGNORE_ENCLOSING) || stream->enclosing_stream) return 1;
         options |= STREAM_FREE_RESOURCE_DTOR;
+    }
+    if (!stream->in_free && !(options & (STREAM_FREE_RESOURCE_DTOR | STREAM_FREE_KEEP_RESOURCE)) &&
+        kiv_stream_is_in_use(stream)) {
+        // The owner only gives it up; the resource's destructor will close it.
+        stream->enclosing_stream = nullptr;
+        stream->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
+        return vorn_list_delete(stream->res);
     }
     ++stream->in_free;
 

@@ -7,22 +7,9 @@
 #include "kiv_streams.h"
 #include "main/kiv.h"
 
-// Runs what may run script code: an operation of the stream's kind, a filter, a write to the page. Scripts can't close
-// the stream meanwhile.
-template <class Call> inline auto kiv_stream_call_out(kiv_stream* stream, Call call) {
-    uint32_t before = stream->flags & STREAM_FLAG_NO_FCLOSE;
-    stream->flags |= STREAM_FLAG_NO_FCLOSE;
-    auto result = call();
-    stream->flags = (stream->flags & ~uint32_t{STREAM_FLAG_NO_FCLOSE}) | before;
-    return result;
-}
-
 inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
-    size_t got = kiv_stream_call_out(s, [=] { return s->ops->read(s, buffer, count); });
+    size_t got = s->ops->read(s, buffer, count);
     return got == SIZE_MAX ? 0 : std::min(got, count); // an error reads as no data for now
-}
-inline int kiv_stream_call_seek(kiv_stream* s, int64_t offset, int whence, int64_t* position) {
-    return kiv_stream_call_out(s, [=] { return s->ops->seek(s, offset, whence, position); });
 }
 
 inline bool kiv_stream_can_seek(const kiv_stream* s) { return s->ops->seek && !(s->flags & STREAM_FLAG_NO_SEEK); }

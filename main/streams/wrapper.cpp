@@ -270,7 +270,7 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
         }
     } else if (stream && kiv_stream_can_seek(stream) && std::strchr(mode, 'a') && !stream->position) {
         int64_t position = 0;
-        if (kiv_stream_call_seek(stream, 0, SEEK_CUR, &position) == 0) stream->position = position;
+        if (stream->ops->seek(stream, 0, SEEK_CUR, &position) == 0) stream->position = position;
     }
 
     if (!stream) {

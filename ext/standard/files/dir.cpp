@@ -42,10 +42,12 @@ template <bool as_object> void kiv_do_opendir(vorn_execute_data* frame, vval* re
     kiv_stream* stream = _kiv_stream_opendir(path->bytes, STREAM_REPORT_ERRORS, kiv_context_of(context));
     if (!stream) return;
     set_default_dir(stream->res);
-    if (!as_object) return kiv_stream_to_vval(stream, return_value);
+    kiv_stream_to_vval(stream, return_value);
+    if (!as_object) return;
+    vorn_resource* handle = return_value->res;
     object_init_ex(return_value, directory_class);
     add_property_stringl_ex(return_value, "path", 4, path->bytes, path->len);
-    add_property_resource_ex(return_value, "handle", 6, stream->res);
+    add_property_resource_ex(return_value, "handle", 6, handle);
 }
 
 void refuse(const kiv_stream* stream) { kiv_warn("%d is not a valid Directory resource", stream->res->handle); }
@@ -68,8 +70,9 @@ kiv_stream* find_directory(vorn_execute_data* frame, vval* return_value) {
     } else {
         return nullptr;
     }
-    auto* stream = static_cast<kiv_stream*>(vorn_fetch_resource_ex(&handle, "Directory", kiv_file_le_stream()));
-    if (!stream || stream->flags & STREAM_FLAG_IS_DIR) return stream;
+    if (!vorn_fetch_resource_ex(&handle, "Directory", kiv_file_le_stream())) return nullptr;
+    kiv_stream* stream = kiv_given_stream(handle.res);
+    if (stream->flags & STREAM_FLAG_IS_DIR) return stream;
     refuse(stream);
     return nullptr;
 }
@@ -78,26 +81,18 @@ kiv_stream* find_directory(vorn_execute_data* frame, vval* return_value) {
 void fn_closedir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
-    if (stream->flags & STREAM_FLAG_NO_FCLOSE) return refuse(stream); // it is at work, and runs this script code
+    if (!kiv_script_may_close(stream)) return refuse(stream);
     vorn_resource* resource = stream->res;
     vorn_list_close(resource);
     if (resource == kiv_default_dir) set_default_dir(nullptr);
     return_value->set_null();
 }
 
-// Script code that an operation runs may drop what holds the directory.
-template <class Use> void use_directory(kiv_stream* stream, Use use) {
-    vorn_resource* resource = stream->res;
-    ++resource->gc.refcount;
-    use();
-    vorn_list_delete(resource);
-}
-
 // null|false rewinddir([resource $handle])
 void fn_rewinddir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
-    use_directory(stream, [=] { _kiv_stream_seek(stream, 0, SEEK_SET); });
+    _kiv_stream_seek(stream, 0, SEEK_SET);
     return_value->set_null();
 }
 
@@ -105,11 +100,9 @@ void fn_rewinddir(vorn_execute_data* frame, vval* return_value) {
 void fn_readdir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
-    use_directory(stream, [=] {
-        kiv_stream_dirent entry;
-        if (_kiv_stream_readdir(stream, &entry))
-            return_value->set_string(vorn_string_init_fast(std::string_view(entry.d_name)));
-    });
+    kiv_stream_dirent entry;
+    if (_kiv_stream_readdir(stream, &entry))
+        return_value->set_string(vorn_string_init_fast(std::string_view(entry.d_name)));
 }
 
 // ---- the working directory ----

@@ -153,11 +153,6 @@ kiv_stream_context* kiv_given_context(vorn_resource* given) {
     return static_cast<kiv_stream_context*>(vorn_fetch_resource(given, "Stream-Context", kiv_le_stream_context()));
 }
 
-kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name) {
-    return static_cast<kiv_stream*>(
-        vorn_fetch_resource2(given, type_name, kiv_file_le_stream(), kiv_file_le_pstream()));
-}
-
 bool kiv_succeeded(int system_result) {
     if (system_result != 0) kiv_warn("%s", std::strerror(errno));
     return system_result == 0;

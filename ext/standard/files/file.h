@@ -25,8 +25,6 @@ extern "C" {
 kiv_stream_context* kiv_default_context();                   // the request's, made when first needed
 kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a warning: it is something else
 
-kiv_stream* kiv_given_stream(vorn_resource* given, const char* type_name = "stream"); // the same for streams
-
 bool kiv_succeeded(int system_result); // if it isn't 0, warns with the system's reason
 
 void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and stat give it

@@ -68,9 +68,9 @@ void fn_popen(vorn_execute_data* frame, vval* return_value) {
     _efree(system_mode);
 }
 
-// Not while an operation of the stream runs script code, and never for what other functions close.
+// Directories are for closedir to close.
 bool may_close(const kiv_stream* stream) {
-    if (!(stream->flags & (STREAM_FLAG_NO_FCLOSE | STREAM_FLAG_IS_DIR))) return true;
+    if (kiv_script_may_close(stream) && !(stream->flags & STREAM_FLAG_IS_DIR)) return true;
     kiv_warn("%d is not a valid stream resource", stream->res->handle);
     return false;
 }

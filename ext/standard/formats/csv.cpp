@@ -156,11 +156,6 @@ bool read_format(csv_format* format, string_view delimiter, string_view enclosur
            take(escape, &format->escape, "escape", no_escape);
 }
 
-kiv_stream* stream_of(vorn_resource* handle) {
-    return static_cast<kiv_stream*>(
-        vorn_fetch_resource2(handle, "stream", kiv_file_le_stream(), kiv_file_le_pstream()));
-}
-
 // array|false fgetcsv(resource $handle [, int|null $length [, string $delimiter [, string $enclosure [, string
 // $escape]]]])
 void fn_fgetcsv(vorn_execute_data* frame, vval* return_value) {
@@ -173,7 +168,7 @@ void fn_fgetcsv(vorn_execute_data* frame, vval* return_value) {
     if (!read_format(&format, delimiter, enclosure, escape, "escape must be character")) return;
     int64_t limit = length ? vval_get_long(vval_deref(length)) : 0;
     if (limit < 0) return kiv_error_docref0(nullptr, E_WARNING, "Length parameter may not be negative");
-    kiv_stream* stream = stream_of(handle);
+    kiv_stream* stream = kiv_given_stream(handle);
     vorn_string* line = stream ? kiv_stream_read_line(stream, limit ? static_cast<size_t>(limit) : SIZE_MAX) : nullptr;
     if (!line) return;
     csv_reader(format, stream, vorn_view(line)).read(return_value);
@@ -189,7 +184,7 @@ void fn_fputcsv(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     csv_format format;
     if (!read_format(&format, delimiter, enclosure, escape, "escape must be a character")) return;
-    kiv_stream* stream = stream_of(handle);
+    kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
     vval list = made(&vval::set_array, fields);
     return_value->set_long(

@@ -82,7 +82,6 @@ kiv_stream* open_input() {
     kiv_stream*& body = zovu_globals.request_info.request_body;
     if (body) _kiv_stream_seek(body, 0, SEEK_SET);
     else body = _kiv_stream_temp_create_ex(MEMORY_MODE_DEFAULT, BODY_MAX_MEMORY, core_globals.upload_tmp_dir);
-    body->flags |= STREAM_FLAG_NO_FCLOSE; // scripts may come by its resource
     auto* input = ecalloc<kiv_input_stream_state>();
     input->body = body;
     return _kiv_stream_alloc(&input_ops, input, nullptr, "rb");

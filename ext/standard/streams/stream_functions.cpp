@@ -18,8 +18,8 @@ namespace {
 // What a context, or a stream, stands for; null: nothing. A stream without one gets its own.
 kiv_stream_context* kiv_stream_context_from_value(vorn_resource* value) {
     if (value->type == kiv_le_stream_context()) return static_cast<kiv_stream_context*>(value->ptr);
-    if (value->type != kiv_file_le_stream() && value->type != kiv_file_le_pstream()) return nullptr;
-    auto* stream = static_cast<kiv_stream*>(value->ptr);
+    kiv_stream* stream = kiv_given_stream(value, nullptr);
+    if (!stream) return nullptr;
     if (!stream->ctx) stream->ctx = kiv_stream_context_alloc()->res;
     return kiv_stream_get_context(stream);
 }
@@ -32,14 +32,10 @@ kiv_stream_context* require_context(vorn_resource* value, vval* return_value) {
     return context;
 }
 
-// Changes run script code: the error handler, destructors of old settings. That may close the stream with the context.
 template <class Change> void change_context(vorn_resource* value, vval* return_value, Change change) {
     kiv_stream_context* context = require_context(value, return_value);
     if (!context) return;
-    vorn_resource* held = context->res;
-    ++held->gc.refcount;
     change(context);
-    vorn_list_delete(held);
     return_value->set_true();
 }
 
@@ -192,8 +188,7 @@ void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_filter* filter = nullptr;
     for (auto [chain, bit] : {std::pair{&stream->readfilters, FILTER_READ}, {&stream->writefilters, FILTER_WRITE}}) {
         if (!(chains & bit)) continue;
-        filter = kiv_stream_call_out(
-            stream, [=] { return kiv_stream_filter_create(name->bytes, params, stream->is_persistent); });
+        filter = kiv_stream_filter_create(name->bytes, params, stream->is_persistent);
         if (!filter) return;
         if (attach(chain, filter) != SUCCESS) {
             kiv_stream_filter_remove(filter, 1);
@@ -213,7 +208,10 @@ void fn_filter_remove(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     auto* filter = static_cast<kiv_stream_filter*>(handle->ptr);
     if (handle->type != kiv_file_le_stream_filter()) return kiv_warn("Invalid resource given, not a stream filter");
-    if (_kiv_stream_filter_flush(filter, 1) != SUCCESS) return kiv_warn("Unable to flush filter, not removing");
+    // The stream is in use while the filter is flushed; one that is being closed takes no more data.
+    if (!filter->chain || !kiv_given_stream(filter->chain->stream->res, nullptr) ||
+        _kiv_stream_filter_flush(filter, 1) != SUCCESS)
+        return kiv_warn("Unable to flush filter, not removing");
     // The filter's own code may have removed it meanwhile.
     if (handle->ptr != filter) return kiv_warn("Could not invalidate filter, not removing");
     vorn_list_close(handle);

@@ -272,7 +272,7 @@ template <target To, bool InArray> void fn_printf(vorn_execute_data* frame, vval
     if (To == target::STREAM) {
         vval* given = vval_deref(frame->arg(1));
         if (!given->is_resource()) return vorn_wrong_parameter_type_error(1, EXPECTED_RESOURCE, given);
-        stream = kiv_stream_from_vval(given);
+        stream = kiv_given_stream(given->res);
         if (!stream) return;
     }
     vorn_string* text = kiv_printf_format(frame, InArray, before);

@@ -6,6 +6,7 @@
 #include "Vorn/objects/throwable.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/frame.h"
+#include "Vorn/vm/vorn_holds.h"
 #include "tests/native/engine.h"
 
 struct native_call {
@@ -46,6 +47,7 @@ struct native_call {
         function.internal.handler(frame, &result);
         executor_globals.current_execute_data = &caller_frame;
         for (uint32_t n = 1; n <= count; ++n) vval_release(frame->arg(n));
+        vorn_release_holds(frame);
         vm_pop_frame(frame);
         take_exception();
         executor_globals.current_execute_data = outer;

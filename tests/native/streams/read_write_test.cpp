@@ -41,12 +41,14 @@ TEST_F(ReadWrite, DontWaitForMoreThanIsThere) {
     kiv_stream_close(s);
 }
 
-TEST_F(ReadWrite, ScriptsCantCloseWhatIsBeingRead) {
+TEST_F(ReadWrite, ScriptsCantCloseWhatTheyWereNotHanded) {
     peer p{.pieces = {"text"}, .closable = true};
     kiv_stream* s = p.stream();
     EXPECT_EQ(read_some(s, 1), "t");
     EXPECT_FALSE(p.closable);
-    EXPECT_FALSE(s->flags & STREAM_FLAG_NO_FCLOSE);
+    vval handle;
+    kiv_stream_to_vval(s, &handle);
+    EXPECT_TRUE(kiv_script_may_close(s));
     kiv_stream_close(s);
 }
 

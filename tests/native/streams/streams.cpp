@@ -50,7 +50,7 @@ static constexpr kiv_stream_ops peer_ops = {
     .read = [](kiv_stream* s, char* buffer, size_t count) -> size_t {
         auto& pieces = peer_of(s)->pieces;
         ++peer_of(s)->reads;
-        peer_of(s)->closable = !(s->flags & STREAM_FLAG_NO_FCLOSE);
+        peer_of(s)->closable = kiv_script_may_close(s);
         if (pieces.empty()) return s->eof = 1, 0;
         std::string piece = pieces.front().substr(0, count);
         pieces.front().erase(0, count);
