@@ -1,0 +1,103 @@
+#include "settings.h"
+
+#include <openssl/x509v3.h>
+
+#include "bio.h"
+#include "script_values.h"
+
+using namespace kiv_openssl;
+
+namespace {
+
+const char* text_option(const vorn_array* options, std::string_view name) {
+    auto value = option(options, name, VVAL_STRING);
+    return value ? value->str->bytes : nullptr;
+}
+
+CONF* load_config(const char* path) {
+    CONF* config = own<NCONF_free>(NCONF_new(nullptr));
+    long bad_line;
+    return config && NCONF_load(config, path, &bad_line) > 0 ? config : nullptr;
+}
+
+bool add_object_identifiers(CONF* config) {
+    const char* path = NCONF_get_string(config, nullptr, "oid_file");
+    if (BIO* file = path && may_open(path) ? read_file(path) : nullptr) OBJ_create_objects(file);
+
+    const char* section = NCONF_get_string(config, nullptr, "oid_section");
+    if (!section) return true;
+    STACK_OF(CONF_VALUE)* entries = NCONF_get_section(config, section);
+    if (!entries) return fail("problem loading oid section %s", section);
+    for (int i = 0; i < sk_CONF_VALUE_num(entries); i++) {
+        const CONF_VALUE* entry = sk_CONF_VALUE_value(entries, i);
+        if (OBJ_sn2nid(entry->name) != NID_undef || OBJ_ln2nid(entry->name) != NID_undef) continue;
+        if (OBJ_create(entry->value, entry->name, entry->name) == NID_undef)
+            return fail("problem creating object %s=%s", entry->name, entry->value);
+    }
+    return true;
+}
+
+bool choose_key_encryption(kiv_openssl_req* req, const vorn_array* options) {
+    if (vval* wish = options ? vorn_hash_str_find_ind(options, "encrypt_key") : nullptr) {
+        req->encrypt_key = vval_deref(wish)->is_true();
+    } else {
+        const char* configured = req->configured("encrypt_rsa_key");
+        if (!configured) configured = req->configured("encrypt_key");
+        req->encrypt_key = !configured || strcmp(configured, "no") != 0;
+    }
+    auto cipher = option(options, "encrypt_key_cipher", VVAL_LONG);
+    if (!req->encrypt_key || !cipher) return true;
+    req->key_cipher = kiv_openssl_cipher_from_algo(cipher->num);
+    return req->key_cipher || fail("Unknown cipher algorithm for private key.");
+}
+
+bool check_extensions(const kiv_openssl_req* req, const char* kind, const char* section) {
+    if (!section) return true;
+    X509V3_CTX context;
+    X509V3_set_ctx_test(&context);
+    X509V3_set_nconf(&context, req->config);
+    return X509V3_EXT_add_nconf(req->config, &context, section, nullptr) ||
+           fail("Error loading %s section %s of %s", kind, section, req->config_path);
+}
+
+} // namespace
+
+bool kiv_openssl_req_parse(kiv_openssl_req* req, const vorn_array* options) {
+    *req = {};
+    const char* path = text_option(options, "config");
+    const char* section = text_option(options, "config_section_name");
+    req->config_path = path ? path : kiv_openssl_default_conf();
+    req->section = section ? section : "req";
+    req->config = load_config(req->config_path);
+    if (!req->config || !add_object_identifiers(req->config)) return false;
+
+    auto setting = [&](std::string_view option_name, const char* key) {
+        const char* text = text_option(options, option_name);
+        return text ? text : req->configured(key);
+    };
+    const char* digest_name = setting("digest_alg", "default_md");
+    req->digest = digest_name ? EVP_get_digestbyname(digest_name) : nullptr;
+    if (!req->digest) req->digest = EVP_sha1();
+    req->extensions_section = setting("x509_extensions", "x509_extensions");
+    req->request_extensions_section = setting("req_extensions", "req_extensions");
+
+    long bits = 0;
+    if (auto wish = option(options, "private_key_bits", VVAL_LONG)) bits = wish->num;
+    else NCONF_get_number_e(req->config, req->section, "default_bits", &bits);
+    req->key_bits = nearest_int(bits);
+    auto type = option(options, "private_key_type", VVAL_LONG);
+    req->key_type = type ? nearest_int(type->num) : OPENSSL_KEYTYPE_RSA;
+
+    if (!choose_key_encryption(req, options)) return false;
+    if (!check_extensions(req, "extensions_section", req->extensions_section)) return false;
+
+    if (const char* curve = text_option(options, "curve_name")) {
+        req->curve = OBJ_sn2nid(curve);
+        if (req->curve == NID_undef) return fail("Unknown elliptic curve (short) name %s", curve);
+    }
+    const char* mask = req->configured("string_mask");
+    if (mask && !ASN1_STRING_set_default_mask_asc(mask)) return fail("Invalid global string mask setting %s", mask);
+
+    kiv_openssl_save_errors();
+    return check_extensions(req, "request_extensions_section", req->request_extensions_section);
+}
