@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "Vorn/base/vorn_operators.h"
 #include "Vorn/base/vorn_smart_str.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
@@ -27,35 +28,10 @@ void set_error(vorn_string** error, vorn_string* text) {
     vorn_string_release_maybe(std::exchange(*error, text));
 }
 
-// ---- time ----
-
 int64_t now() { // microseconds
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
     return time.tv_sec * int64_t{1000000} + time.tv_nsec / 1000;
-}
-
-struct deadline {
-    int64_t end = INT64_MAX; // none
-
-    explicit deadline(const timeval* limit) {
-        int64_t length;
-        if (limit && !__builtin_mul_overflow(limit->tv_sec, int64_t{1000000}, &length) &&
-            !__builtin_add_overflow(length, limit->tv_usec, &length) && __builtin_add_overflow(length, now(), &end))
-            end = INT64_MAX;
-    }
-    bool exists() const { return end != INT64_MAX; }
-    int64_t left() const { return std::max<int64_t>(end - now(), 0); }
-    int milliseconds() const { return exists() ? static_cast<int>(std::min<int64_t>(left() / 1000, INT_MAX)) : -1; }
-};
-
-// Like poll: 0 when the time is over.
-int wait_for(int socket, short events, const deadline& limit) {
-    pollfd awaited{socket, events, 0};
-    int n;
-    do n = poll(&awaited, 1, limit.milliseconds());
-    while (n < 0 && errno == EINTR);
-    return n;
 }
 
 // ---- addresses ----
@@ -122,13 +98,40 @@ void bind_locally(int socket, int family, const char* text, uint16_t port) {
                                     : static_cast<void*>(&reinterpret_cast<sockaddr_in6*>(address)->sin6_addr);
     local.ss_family = static_cast<sa_family_t>(family);
     set_port(address, port);
-    if (inet_pton(family, text, bytes) != 1) kiv_error_docref0(nullptr, E_WARNING, "Invalid IP Address: %s", text);
+    const bool is_any = string_view{text} == "0"; // as in "0:7000", which chooses only the port
+    if (!is_any && inet_pton(family, text, bytes) != 1)
+        kiv_error_docref0(nullptr, E_WARNING, "Invalid IP Address: %s", text);
     else if (bind(socket, address, size_of(address)) != 0)
         kiv_error_docref0(nullptr, E_WARNING, "failed to bind to '%s:%d', system said: %s", text, port,
                           std::strerror(errno));
 }
 
 } // namespace
+
+timeval kiv_time_limit(double seconds) {
+    if (seconds < 0) return {-1, 0};
+    const int64_t microseconds = seconds < 9e12 ? vorn_dval_to_lval(seconds * 1e6) : INT64_MAX;
+    return {microseconds / 1000000, microseconds % 1000000};
+}
+
+kiv_deadline::kiv_deadline(const timeval* limit) {
+    int64_t length;
+    if (!limit || __builtin_mul_overflow(limit->tv_sec, int64_t{1000000}, &length) ||
+        __builtin_add_overflow(length, limit->tv_usec, &length) || length < 0 ||
+        __builtin_add_overflow(length, now(), &end))
+        end = INT64_MAX;
+}
+
+int64_t kiv_deadline::left() const { return std::max<int64_t>(end - now(), 0); }
+
+int kiv_network_wait(int socket, short events, const kiv_deadline& limit) {
+    pollfd awaited{socket, events, 0};
+    for (;;) {
+        const int64_t milliseconds = limit.exists() ? std::min<int64_t>((limit.left() + 999) / 1000, INT_MAX) : -1;
+        const int ready = poll(&awaited, 1, static_cast<int>(milliseconds));
+        if (ready >= 0 || errno != EINTR) return ready;
+    }
+}
 
 extern "C" {
 
@@ -258,13 +261,16 @@ vorn_string* kiv_socket_error_str(int code) { return vorn_string_init(string_vie
 
 int kiv_network_connect_socket(int socket, const sockaddr* address, socklen_t length, int asynchronous,
                                const timeval* limit, vorn_string** error, int* error_code) {
-    const deadline until{limit};
+    const kiv_deadline until{limit};
     const int flags = fcntl(socket, F_GETFL);
     fcntl(socket, F_SETFL, flags | O_NONBLOCK);
     int code = connect(socket, address, length) == 0 ? 0 : errno;
     if (code == EINPROGRESS) {
-        if (asynchronous) return 0;
-        const int ready = wait_for(socket, POLLIN | POLLOUT, until);
+        if (asynchronous) {
+            if (error_code) *error_code = code;
+            return 0;
+        }
+        const int ready = kiv_network_wait(socket, POLLIN | POLLOUT, until);
         socklen_t size = sizeof code;
         if (ready == 0) code = ETIMEDOUT;
         else if (ready < 0 || getsockopt(socket, SOL_SOCKET, SO_ERROR, &code, &size) != 0) code = errno;
@@ -281,7 +287,7 @@ int kiv_network_connect_socket_to_host(const char* host, uint16_t port, int sock
                                        uint16_t bind_port, int64_t options) {
     sockaddr** addresses;
     if (kiv_network_getaddresses(host, socket_type, &addresses, error) == 0) return -1;
-    const deadline until{limit};
+    const kiv_deadline until{limit};
     const bool binds_ipv6 = bind_to && std::strchr(bind_to, ':');
     int connected = -1;
     for (sockaddr** each = addresses; *each && connected < 0; ++each) {
@@ -289,16 +295,21 @@ int kiv_network_connect_socket_to_host(const char* host, uint16_t port, int sock
         if (!set_port(*each, port) || (family == AF_INET6 && bind_to && !binds_ipv6)) continue;
         const int socket = ::socket(family, socket_type, 0);
         if (socket < 0) continue;
-        if (bind_to && binds_ipv6 == (family == AF_INET6)) bind_locally(socket, family, bind_to, bind_port);
+        if (bind_to && binds_ipv6 == (family == AF_INET6))
+            kiv_guard_socket(socket, [=] { bind_locally(socket, family, bind_to, bind_port); });
         set_error(error, nullptr);
         set_options(socket, options);
         const int64_t left = until.left();
         const timeval rest{left / 1000000, left % 1000000};
-        if (kiv_network_connect_socket(socket, *each, size_of(*each), asynchronous, until.exists() ? &rest : nullptr,
-                                       error, error_code) == 0) {
+        int code = 0;
+        const int result = kiv_network_connect_socket(socket, *each, size_of(*each), asynchronous,
+                                                      until.exists() ? &rest : nullptr, nullptr, &code);
+        if (error_code) *error_code = code;
+        if (result == 0) {
             connected = socket;
         } else {
             close(socket);
+            if (error) set_error(error, kiv_socket_error_str(code));
             if (until.exists() && until.left() == 0) break;
         }
     }
@@ -339,18 +350,18 @@ int kiv_network_bind_socket_to_local_addr(const char* host, uint16_t port, int s
 int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** copy, socklen_t* copy_length,
                                 const timeval* limit, vorn_string** error, int* error_code, int no_delay) {
     int client = -1, code = 0;
-    const int ready = wait_for(listener, POLLIN, deadline{limit});
+    const int ready = kiv_network_wait(listener, POLLIN, kiv_deadline{limit});
     sockaddr_storage peer;
     auto* address = reinterpret_cast<sockaddr*>(&peer);
     socklen_t length = sizeof peer;
     if (ready == 0) code = ETIMEDOUT;
     else if (ready < 0 || (client = accept(listener, address, &length)) < 0) code = errno;
-    if (client >= 0) {
-        kiv_network_populate_name_from_sockaddr(address, length, text, copy, copy_length);
-        if (no_delay) turn_on(client, IPPROTO_TCP, TCP_NODELAY);
-    }
+    if (client >= 0 && no_delay) turn_on(client, IPPROTO_TCP, TCP_NODELAY);
     if (error_code) *error_code = code;
-    if (error) set_error(error, kiv_socket_error_str(code));
+    kiv_guard_socket(client, [=] {
+        if (client >= 0) kiv_network_populate_name_from_sockaddr(address, length, text, copy, copy_length);
+        if (error) set_error(error, kiv_socket_error_str(code));
+    });
     return client;
 }
 

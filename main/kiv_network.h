@@ -5,7 +5,9 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/time.h>
+#include <unistd.h>
 
+#include "Vorn/base/vorn_errors.h"
 #include "Vorn/base/vorn_types.h"
 
 enum kiv_socket_option : int64_t {
@@ -16,6 +18,28 @@ enum kiv_socket_option : int64_t {
     STREAM_SOCKOP_IPV6_V6ONLY_ENABLED = 16,
     STREAM_SOCKOP_TCP_NODELAY = 32,
 };
+
+// The time limit that a script gives in seconds. A negative one is none.
+timeval kiv_time_limit(double seconds);
+
+// When a time limit that starts now will be over. One that is null or negative never is.
+struct kiv_deadline {
+    int64_t end;
+
+    explicit kiv_deadline(const timeval* limit);
+    bool exists() const { return end != INT64_MAX; }
+    int64_t left() const; // microseconds
+};
+
+// Like poll for one descriptor, but a signal doesn't end the wait. 0 when the time is over.
+int kiv_network_wait(int socket, short events, const kiv_deadline& limit);
+
+// Runs what may end the request while no stream owns the socket yet, and closes the socket if it does.
+template <class Body> void kiv_guard_socket(int socket, Body body) {
+    if (vorn_guard(body)) return;
+    if (socket >= 0) close(socket);
+    vorn_bailout();
+}
 
 // Texts and addresses that these functions hand out lie in request memory. Where they may be null, nobody asks for
 // them. An error text that is already there is released. A time limit of null is none.

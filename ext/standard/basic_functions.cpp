@@ -13,7 +13,7 @@
 #include "ext/standard/script/info.h"
 #include "ext/standard/values/incomplete_class.h"
 #include "main/kiv.h"
-#include "main/streams/kiv_streams.h"
+#include "main/streams/glob_stream.h"
 #include "standard.h"
 
 extern "C" {
@@ -70,6 +70,7 @@ struct url_wrapper {
 constexpr url_wrapper url_wrappers[] = {
     {"kiv", &kiv_stream_kiv_wrapper, false},
     {"file", &kiv_plain_files_wrapper, true},
+    {"glob", &kiv_glob_stream_wrapper, true},
     {"data", &kiv_stream_rfc2397_wrapper, true},
 };
 

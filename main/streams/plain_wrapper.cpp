@@ -10,6 +10,7 @@
 
 #include "Vorn/base/vorn_platform.h"
 #include "kiv_files.h"
+#include "glob_stream.h"
 #include "stream_calls.h"
 
 namespace {
@@ -37,8 +38,11 @@ int plain_url_stat(kiv_stream_wrapper*, const char* path, int flags, kiv_stream_
     return flags & STREAM_URL_STAT_LINK ? lstat(path, ssb) : stat(path, ssb);
 }
 
-kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mode, int options, vorn_string**,
-                           kiv_stream_context*) {
+kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mode, int options,
+                           vorn_string** opened_path, kiv_stream_context* context) {
+    if (options & STREAM_GLOB_DIR_OPEN)
+        return kiv_glob_stream_wrapper.wops->dir_opener(&kiv_glob_stream_wrapper, path, mode, options, opened_path,
+                                                        context);
     path = local_path(path);
     if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
     DIR* dir = opendir(path);

@@ -5,6 +5,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "Vorn/vm/vorn_holds.h"
 #include "stream_calls.h"
+#include "transports.h"
 
 // wrapper.cpp, filter.cpp
 void kiv_stream_wrappers_startup();
@@ -78,12 +79,14 @@ int kiv_stream_layer_startup(int module_number) {
     le_stream_filter = vorn_register_list_destructors_ex(nullptr, nullptr, "stream filter", module_number);
     kiv_stream_wrappers_startup();
     kiv_stream_filters_startup();
+    kiv_stream_transports_startup();
     return SUCCESS;
 }
 
 void kiv_stream_layer_shutdown() {
     kiv_stream_wrappers_shutdown();
     kiv_stream_filters_shutdown();
+    kiv_stream_transports_shutdown();
 }
 
 void kiv_stream_free_request_tables() {

@@ -20,6 +20,9 @@ inline bool kiv_stream_is_local(const kiv_stream* s) {
     return s->wrapper == &kiv_plain_files_wrapper || s->ops == &kiv_stream_memory_ops || s->ops == &kiv_stream_temp_ops;
 }
 
+// How many bytes at the start of the path could be the name of a wrapper or a transport.
+size_t kiv_stream_scheme_length(const char* path);
+
 // The read buffer.
 inline void kiv_stream_drop_buffer(kiv_stream* s) { s->readpos = s->writepos = 0; }
 void kiv_stream_buffer_room(kiv_stream* stream, size_t size, size_t growth); // behind the unread bytes

@@ -11,14 +11,6 @@ namespace {
 
 vorn_array url_wrappers;
 
-size_t scheme_length(const char* path) {
-    size_t n = 0;
-    for (unsigned char c; (c = static_cast<unsigned char>(path[n])); ++n)
-        if (!((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || std::strchr("+-.", c)))
-            break;
-    return n;
-}
-
 vorn_array* own_wrappers() {
     if (!file_globals.stream_wrappers) {
         auto* copy = emalloc<vorn_array>();
@@ -104,6 +96,14 @@ kiv_stream* open_by(kiv_stream_wrapper* wrapper, const char* path, const char* m
 
 } // namespace
 
+size_t kiv_stream_scheme_length(const char* path) {
+    size_t n = 0;
+    for (unsigned char c; (c = static_cast<unsigned char>(path[n])); ++n)
+        if (!((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || std::strchr("+-.", c)))
+            break;
+    return n;
+}
+
 void kiv_stream_wrappers_startup() { vorn_hash_init(&url_wrappers, 8, nullptr, true); }
 void kiv_stream_wrappers_shutdown() { vorn_hash_destroy(&url_wrappers); }
 
@@ -113,7 +113,7 @@ extern "C" {
 
 int kiv_register_url_stream_wrapper(const char* protocol, kiv_stream_wrapper* wrapper) {
     size_t length = std::strlen(protocol);
-    if (scheme_length(protocol) != length) return FAILURE;
+    if (kiv_stream_scheme_length(protocol) != length) return FAILURE;
     vorn_string* key = vorn_string_init_interned(protocol, length, true);
     return vorn_hash_add_ptr(&url_wrappers, key, wrapper) ? SUCCESS : FAILURE;
 }
@@ -123,7 +123,7 @@ int kiv_unregister_url_stream_wrapper(const char* protocol) {
 }
 
 int kiv_register_url_stream_wrapper_volatile(vorn_string* protocol, kiv_stream_wrapper* wrapper) {
-    if (scheme_length(protocol->bytes) != protocol->len) return FAILURE;
+    if (kiv_stream_scheme_length(protocol->bytes) != protocol->len) return FAILURE;
     return vorn_hash_add_ptr(own_wrappers(), protocol, wrapper) ? SUCCESS : FAILURE;
 }
 
@@ -140,7 +140,7 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
     if (path_for_open) *path_for_open = path;
     if (options & STREAM_IGNORE_URL) return options & STREAM_LOCATE_ONLY ? nullptr : &kiv_plain_files_wrapper;
 
-    size_t length = scheme_length(path);
+    size_t length = kiv_stream_scheme_length(path);
     bool has_scheme =
         (length >= 2 && std::strncmp(path + length, "://", 3) == 0) || std::strncmp(path, "data:", 5) == 0;
     kiv_stream_wrapper* wrapper = has_scheme ? find_wrapper(path, length) : nullptr;

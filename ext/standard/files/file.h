@@ -5,9 +5,7 @@
 
 #include "Vorn/runtime/vorn_api.h"
 #include "main/kiv.h"
-
-struct kiv_stream;
-struct kiv_stream_context;
+#include "main/streams/kiv_streams.h"
 
 // As scripts pass them to file and file_put_contents …
 enum kiv_file_flag : int {
@@ -36,4 +34,12 @@ int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole f
 // or_null(context).
 inline kiv_stream_context* kiv_context_of(vorn_resource* argument) {
     return argument ? kiv_given_context(argument) : kiv_default_context();
+}
+
+// Reads the arguments, of which the first is a stream. Null after a report; the result is false from then on.
+template <class... To> kiv_stream* read_stream_args(vorn_execute_data* frame, vval* return_value, To&&... more) {
+    vorn_resource* handle;
+    if (!read_args(frame, handle, more...)) return nullptr;
+    return_value->set_false();
+    return kiv_given_stream(handle);
 }

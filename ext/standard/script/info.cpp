@@ -19,7 +19,7 @@
 #include "info_logos.h"
 #include "main/kiv.h"
 #include "main/kiv_output.h"
-#include "main/streams/kiv_streams.h"
+#include "main/streams/transports.h"
 #include "main/zovu.h"
 
 using namespace kiv_info;
@@ -119,7 +119,7 @@ void print_general() {
     row("IPv6 Support", "enabled");
     row("DTrace Support", vorn_dtrace_enabled ? "enabled" : "available, disabled");
     print_registered("KIV Streams", _kiv_stream_get_url_stream_wrappers_hash());
-    print_registered("Stream Socket Transports", nullptr);
+    print_registered("Stream Socket Transports", kiv_stream_xport_get_hash());
     print_registered("Stream Filters", _kiv_get_stream_filters_hash());
     kiv_info_print_table_end();
     vorn_string_release(system);

@@ -10,6 +10,7 @@
 #include "ext/standard/files/file.h"
 #include "ext/standard/standard.h"
 #include "main/streams/stream_calls.h"
+#include "main/streams/transports.h"
 
 namespace {
 
@@ -221,14 +222,6 @@ void fn_filter_remove(vorn_execute_data* frame, vval* return_value) {
 
 // ---- data ----
 
-// Reads the arguments, of which the first is a stream. Null after a report; the result is false from then on.
-template <class... To> kiv_stream* read_stream_args(vorn_execute_data* frame, vval* return_value, To&&... more) {
-    vorn_resource* handle;
-    if (!read_args(frame, handle, more...)) return nullptr;
-    return_value->set_false();
-    return kiv_given_stream(handle);
-}
-
 bool seek_or_warn(kiv_stream* stream, int64_t position, int64_t offset, int whence) {
     if (_kiv_stream_seek(stream, offset, whence) == 0) return true;
     kiv_warn("Failed to seek to position %ld in the stream", position);
@@ -312,8 +305,6 @@ void fn_get_meta_data(vorn_execute_data* frame, vval* return_value) {
     add_assoc_bool(return_value, "seekable", kiv_stream_can_seek(stream));
     if (stream->orig_path) add_assoc_string(return_value, "uri", stream->orig_path);
 }
-
-vorn_array* transports() { return nullptr; }
 
 // array|false stream_get_wrappers(), array|false stream_get_transports()
 template <vorn_array* (*table)()> void fn_get_names(vorn_execute_data* frame, vval* return_value) {
@@ -458,7 +449,7 @@ extern const vorn_function_entry kiv_functions_streams[] = {
     function("stream_get_meta_data", fn_get_meta_data, only_fp),
     function("socket_get_status", fn_get_meta_data, only_fp),
     function("stream_get_wrappers", fn_get_names<_kiv_stream_get_url_stream_wrappers_hash>, no_arguments),
-    function("stream_get_transports", fn_get_names<transports>, no_arguments),
+    function("stream_get_transports", fn_get_names<kiv_stream_xport_get_hash>, no_arguments),
     function("stream_resolve_include_path", fn_resolve_include_path, only_filename),
     function("stream_is_local", fn_is_local, only_stream),
     function("stream_supports_lock", fn_supports_lock, only_stream),

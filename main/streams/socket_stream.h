@@ -1,0 +1,59 @@
+// Streams over sockets. A kind that adds to them, such as TLS, has a record that begins with kiv_netstream_data and
+// passes on to these operations what it doesn't do itself.
+#pragma once
+
+#include "context_options.h"
+#include "transports.h"
+
+struct kiv_netstream_data { // in process memory when the stream is persistent
+    int socket;             // -1 until the stream is bound or connected
+    char is_blocked;
+    timeval timeout; // of each read and write; seconds below 0: none
+    char timed_out;  // the last wait ran out
+    size_t own_size;
+};
+
+extern "C" {
+
+extern const kiv_stream_ops kiv_stream_socket_ops; // TCP
+extern const kiv_stream_ops kiv_stream_udp_socket_ops;
+extern const kiv_stream_ops kiv_stream_unix_socket_ops;
+extern const kiv_stream_ops kiv_stream_udg_socket_ops;
+extern const kiv_stream_ops kiv_stream_generic_socket_ops; // over a socket that was connected elsewhere
+
+// The factory of "tcp", "udp", "unix" and "udg".
+kiv_stream* kiv_stream_generic_socket_factory(const char* protocol, size_t protocol_length, const char* address,
+                                              size_t address_length, const char* persistent_id, int options, int flags,
+                                              timeval* timeout, kiv_stream_context* context);
+
+size_t kiv_socket_stream_write(kiv_stream* stream, const char* bytes, size_t count);
+size_t kiv_socket_stream_read(kiv_stream* stream, char* buffer, size_t count);
+int kiv_socket_stream_close(kiv_stream* stream, int close_handle); // frees the whole record
+int kiv_socket_stream_flush(kiv_stream* stream);
+int kiv_socket_stream_cast(kiv_stream* stream, int cast_as, void** result);
+int kiv_socket_stream_stat(kiv_stream* stream, kiv_stream_statbuf* ssb);
+int kiv_socket_stream_set_option(kiv_stream* stream, int option, int value, void* pointer);
+// The same, and it connects, binds and accepts. Operations other than the four above stand for TCP.
+int kiv_socket_stream_xport_set_option(kiv_stream* stream, int option, int value, void* pointer);
+
+// The stream owns the socket, which is closed even when a fatal error keeps the stream from being made.
+kiv_stream* _kiv_stream_sock_open_from_socket(int socket, const char* persistent_id);
+// A TCP connection; null after a warning.
+kiv_stream* _kiv_stream_sock_open_host(const char* host, uint16_t port, int socket_type, timeval* timeout,
+                                       const char* persistent_id);
+}
+
+inline kiv_netstream_data* kiv_netstream_of(const kiv_stream* stream) {
+    return static_cast<kiv_netstream_data*>(stream->abstract);
+}
+
+inline kiv_context_options kiv_socket_options_of(kiv_stream* stream) {
+    return {kiv_stream_get_context(stream), "socket"};
+}
+
+// A stream without a socket yet. Its record has this size; what lies behind kiv_netstream_data is zero.
+kiv_stream* kiv_socket_stream_create(const kiv_stream_ops* ops, size_t record_size, const char* persistent_id);
+
+// Carries out XPORT_OP_ACCEPT and fills in all outputs. The client has the listener's operations, context and settings,
+// in a record as kiv_socket_stream_create makes it.
+void kiv_socket_stream_accept(kiv_stream* listener, kiv_stream_xport_param* param, size_t record_size);
