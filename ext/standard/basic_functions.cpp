@@ -131,12 +131,9 @@ void register_constants(int module_number) {
 int kiv_standard_module_startup(int type, int module_number) {
     kiv_basic_globals& g = basic_globals;
     g = {};
-    g.url_rewriter_session.type = 1;
     g.mt_left = -1;
     g.saved_umask = -1;
     g.page_uid = g.page_gid = -1;
-    for (vorn_array* hosts : {&g.url_rewriter_session_hosts, &g.url_rewriter_output_hosts})
-        vorn_hash_init(hosts, 0, nullptr, true);
     vorn_hash_init(&kiv_standard_submodules, 64, nullptr, true);
 
     for (const vorn_function_entry* functions : function_tables)
@@ -149,14 +146,6 @@ int kiv_standard_module_startup(int type, int module_number) {
 }
 
 int kiv_standard_module_shutdown(int type, int module_number) {
-    kiv_basic_globals& g = basic_globals;
-    for (url_rewriter_state* rewriter : {&g.url_rewriter_session, &g.url_rewriter_output})
-        if (vorn_array* tags = std::exchange(rewriter->tags, nullptr)) {
-            vorn_hash_destroy(tags);
-            std::free(tags);
-        }
-    vorn_hash_destroy(&g.url_rewriter_session_hosts);
-    vorn_hash_destroy(&g.url_rewriter_output_hosts);
     for (const url_wrapper& w : url_wrappers)
         if (!w.stays) kiv_unregister_url_stream_wrapper(w.protocol);
     run_hooks(&kiv_submodule::shutdown, type, module_number);
@@ -205,6 +194,12 @@ int kiv_standard_request_shutdown(int type, int module_number) {
         _efree(ticks);
     }
     g.page_uid = g.page_gid = -1;
+    return SUCCESS;
+}
+
+int kiv_standard_after_request() {
+    for (const kiv_submodule* submodule : submodules)
+        if (submodule->after_request) submodule->after_request();
     return SUCCESS;
 }
 
@@ -264,5 +259,6 @@ vorn_module_entry standard_module = {
     .request_shutdown = kiv_standard_request_shutdown,
     .info = kiv_standard_module_info,
     .version = KIV_VERSION,
+    .post_deactivate = kiv_standard_after_request,
     .build_id = VORN_BUILD_ID,
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Vorn/base/vorn_llist.h"
+#include "Vorn/base/vorn_smart_str.h"
 #include "Vorn/vm/vorn_execute.h"
 #include "main/streams/kiv_files.h"
 
@@ -9,21 +10,31 @@ struct kiv_serialize_data;
 struct kiv_unserialize_data;
 struct vorn_class_entry;
 
-// URL rewriting: what is added to links and forms.
+enum url_rewriter_scan_state : int32_t {
+    URL_SCAN_TEXT,
+    URL_SCAN_TAG_NAME,
+    URL_SCAN_ATTR_GAP,
+    URL_SCAN_ATTR_NAME,
+    URL_SCAN_BEFORE_VALUE,
+    URL_SCAN_VALUE,
+};
+
+// One of the two URL rewriters: what it adds to links and forms, and how far it has read the page.
 struct url_rewriter_state {
-    // Output that ended inside a tag waits here for the rest.
-    struct smart_str_pair {
-        vorn_string* s;
-        size_t a;
-    } buf, result, form_app, url_app;
-    int active;
-    char* lookup_data;
-    int state;
-    int type; // 1: session ids, 0: variables that scripts add
-    smart_str_pair attr_val;
-    int tag_type;
-    int attr_type;
-    vorn_array* tags; // tag → attribute
+    smart_str tag_name; // in lower case
+    smart_str attr_name;
+    smart_str pending_input; // output that ended inside a token and waits for the rest
+    smart_str output_text;
+    smart_str form_inputs;   // a hidden input for each variable
+    smart_str query_vars;    // name=value for each variable, with arg_separator.output between them
+    bool active;             // the output handler was started in this request
+    smart_str tag_attribute; // the one that holds the current tag's URL; a copy, as the table may change
+    url_rewriter_scan_state scan_state;
+    bool is_session;
+    smart_str form_action;
+    bool in_form_tag;
+    bool at_action_attr;
+    vorn_array* tag_table; // persistent: a tag's name in lower case → the name of its attribute
 };
 
 // A variable of the environment that this request changed; kept in basic_globals.putenv_table by its name.

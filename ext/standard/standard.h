@@ -16,6 +16,7 @@ struct kiv_submodule {
     kiv_module_hook request_startup;
     kiv_module_hook request_shutdown;
     void (*info)(vorn_module_entry* module);
+    void (*after_request)(); // runs when no script code can follow, also after a request that failed to start
 };
 
 // Sets the cell to a copy of the text, or to false if there is none.

@@ -54,7 +54,7 @@ start_nginx() {
     for try in {1..50}; do
         port=$((20000 + RANDOM % 12000))
         sed -e "s|8080|$port|; s|root pages|root www|; s|unix:kiv.sock|${1:-unix:kiv.sock}|" \
-            -e "s|^http {|& large_client_header_buffers 8 16k;|" \
+            -e "s|^http {|& large_client_header_buffers 8 16k; ${nginx_settings:-}|" \
             "$tests/../examples/web/nginx.conf" >nginx.conf
         nginx -e stderr -p . -c nginx.conf 2>>nginx.log &
         nginx=$!

@@ -1,0 +1,278 @@
+// The save handler "files": a file for each session, locked from the first read until the session is closed, so that
+// the requests of one visitor take turns.
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "ext/date/kiv_date.h"
+#include "session.h"
+
+using std::string_view;
+
+namespace {
+
+constexpr string_view file_prefix = "sess_";
+constexpr size_t unknown_size = SIZE_MAX;
+
+struct ks_files_data {
+    char* last_key; // the id whose file is open, or null
+    char* directory;
+    size_t directory_length;
+    size_t depth;     // levels of folders, named by the id's first characters
+    size_t file_size; // of the open file, or unknown_size
+    int32_t mode;     // of a new file
+    int32_t descriptor;
+
+    bool has_open(const vorn_string* id) const { return descriptor >= 0 && std::strcmp(last_key, id->bytes) == 0; }
+    void close_file() {
+        if (descriptor >= 0) close(std::exchange(descriptor, -1));
+        _efree(std::exchange(last_key, nullptr));
+    }
+    bool measure() {
+        struct stat st;
+        if (fstat(descriptor, &st) != 0) return false;
+        file_size = static_cast<size_t>(st.st_size);
+        return true;
+    }
+};
+
+// Null when script code has closed the handler in the middle of a step.
+ks_files_data* data_of(void** handler_data) { return static_cast<ks_files_data*>(*handler_data); }
+
+using path_buffer = char[KIV_MAXPATHLEN];
+
+// False when the id is no valid key, or is too short or too long for a path.
+bool ks_files_path(const ks_files_data* data, const vorn_string* id, path_buffer& path) {
+    if (!data || kiv_session_valid_key(id->bytes) != SUCCESS) return false;
+    const string_view key = id->bytes;
+    if (key.size() <= data->depth || data->directory_length + 2 * data->depth + key.size() + 11 > sizeof path)
+        return false;
+    char* at = vorn_copy_bytes(path, data->directory, data->directory_length);
+    *at++ = '/';
+    for (char c : key.substr(0, data->depth)) {
+        *at++ = c;
+        *at++ = '/';
+    }
+    at += file_prefix.copy(at, file_prefix.size());
+    std::strcpy(at, id->bytes);
+    return true;
+}
+
+// In a shared folder another user could lay a file ready and read what is written to it.
+bool has_trusted_owner(int descriptor) {
+    struct stat st;
+    return fstat(descriptor, &st) == 0 &&
+           (st.st_uid == 0 || st.st_uid == getuid() || st.st_uid == geteuid() || getuid() == 0);
+}
+
+// Opens and locks the id's file. False after a warning, when the data may be gone.
+bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
+    if (!data) return false;
+    if (data->has_open(id)) return true;
+    data->close_file();
+    path_buffer path;
+    if (!ks_files_path(data, id, path)) {
+        if (kiv_session_valid_key(id->bytes) != SUCCESS)
+            kiv_warn("The session id is too long or contains illegal characters, valid characters are a-z, A-Z, 0-9 "
+                     "and '-,'");
+        else
+            kiv_warn("Failed to create session data file path. Too short session ID, invalid save_path or path "
+                     "lentgth exceeds MAXPATHLEN(%d)",
+                     KIV_MAXPATHLEN);
+        return false;
+    }
+    data->last_key = _estrdup(id->bytes);
+    data->file_size = unknown_size;
+    data->descriptor = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, data->mode);
+    if (data->descriptor < 0) {
+        kiv_warn("open(%s, O_RDWR) failed: %s (%d)", path, std::strerror(errno), errno);
+        return false;
+    }
+    if (!has_trusted_owner(data->descriptor)) {
+        data->close_file();
+        kiv_warn("Session data file is not created by your uid");
+        return false;
+    }
+    while (flock(data->descriptor, LOCK_EX) != 0 && errno == EINTR) {
+    }
+    return true;
+}
+
+// The save path is DIRECTORY, DEPTH;DIRECTORY or DEPTH;MODE;DIRECTORY. False after a warning.
+bool read_depth_and_mode(const char* save_path, ks_files_data* data) {
+    const char* first = std::strchr(save_path, ';');
+    if (!first) return true;
+    errno = 0;
+    data->depth = static_cast<size_t>(std::strtol(save_path, nullptr, 10));
+    const char* invalid = errno == ERANGE ? "first" : nullptr;
+    if (!invalid && std::strchr(first + 1, ';')) {
+        const long mode = std::strtol(first + 1, nullptr, 8);
+        if (mode < 0 || mode > 07777) invalid = "second";
+        data->mode = static_cast<int32_t>(mode);
+    }
+    if (invalid) vorn_error(E_WARNING, "The %s parameter in session.save_path is invalid", invalid);
+    return !invalid;
+}
+
+int close_files(void** handler_data) {
+    ks_files_data* data = data_of(handler_data);
+    if (!data) return SUCCESS;
+    *handler_data = nullptr;
+    data->close_file();
+    _efree(data->directory);
+    _efree(data);
+    return SUCCESS;
+}
+
+int open_files(void** handler_data, const char* save_path, const char*) {
+    // Only the administrator's own path may lie outside open_basedir. SessionHandler::open takes any other.
+    const bool is_confined =
+        !*save_path || ks_globals.save_path_is_confined || std::strcmp(save_path, ks_globals.save_path) != 0;
+    ks_files_data settings{.mode = 0600, .descriptor = -1};
+    if (!read_depth_and_mode(save_path, &settings)) return FAILURE;
+    const char* directory = *save_path ? ks_directory_of(save_path) : kiv_get_temporary_directory();
+    // The working directory may be another when the session is written or destroyed.
+    path_buffer absolute;
+    if (*directory && *directory != '/' && expand_filepath(directory, absolute)) directory = absolute;
+    if (is_confined && kiv_check_open_basedir(*directory ? directory : "/") != 0) return FAILURE;
+
+    settings.directory = _estrdup(directory);
+    settings.directory_length = std::strlen(directory);
+    auto* data = emalloc<ks_files_data>();
+    *data = settings;
+    close_files(handler_data);
+    *handler_data = data;
+    return SUCCESS;
+}
+
+int read_file(void** handler_data, vorn_string* id, vorn_string** text, int64_t) {
+    ks_files_data* data = data_of(handler_data);
+    if (!ks_files_open_key(data, id) || !data->measure()) return FAILURE;
+    *text = vorn_empty_string;
+    if (!data->file_size) return SUCCESS;
+    vorn_string* bytes = vorn_string_alloc(data->file_size);
+    const ssize_t count = pread(data->descriptor, bytes->bytes, bytes->len, 0);
+    const int error = errno;
+    if (static_cast<size_t>(count) == bytes->len) {
+        *text = bytes;
+        return SUCCESS;
+    }
+    vorn_string_release(bytes);
+    if (count < 0) kiv_warn("read failed: %s (%d)", std::strerror(error), error);
+    else kiv_warn("read returned less bytes than requested");
+    return FAILURE;
+}
+
+constexpr int written_in_part = -1;
+
+// Writes these bytes of the text to their place. The result is 0, an error number or written_in_part.
+int write_range(int descriptor, const vorn_string* text, size_t start, size_t end) {
+    const ssize_t count = pwrite(descriptor, text->bytes + start, end - start, static_cast<off_t>(start));
+    return count < 0 ? errno : static_cast<size_t>(count) == end - start ? 0 : written_in_part;
+}
+
+int cut_to(int descriptor, size_t size) { return ftruncate(descriptor, static_cast<off_t>(size)) == 0 ? 0 : errno; }
+
+// The file is never empty in between. When it needs new blocks its new end is written first, so that a full disk is
+// noticed while the old text is still whole.
+int replace_contents(int descriptor, size_t old_size, const vorn_string* text) {
+    constexpr size_t block = 4096;
+    size_t left = text->len;
+    if (left > (old_size + block - 1) / block * block) {
+        if (int error = write_range(descriptor, text, old_size, left)) {
+            cut_to(descriptor, old_size);
+            return error;
+        }
+        left = old_size;
+    }
+    if (int error = left ? write_range(descriptor, text, 0, left) : 0) return error;
+    return text->len < old_size ? cut_to(descriptor, text->len) : 0;
+}
+
+int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int64_t) {
+    ks_files_data* data = data_of(handler_data);
+    if (!ks_files_open_key(data, id) || (data->file_size == unknown_size && !data->measure())) return FAILURE;
+    const int error = replace_contents(data->descriptor, data->file_size, text);
+    data->file_size = error ? unknown_size : text->len;
+    if (!error) return SUCCESS;
+    if (error == written_in_part) kiv_warn("write wrote less bytes than requested");
+    else kiv_warn("write failed: %s (%d)", std::strerror(error), error);
+    return FAILURE;
+}
+
+int destroy_file(void** handler_data, vorn_string* id) {
+    ks_files_data* data = data_of(handler_data);
+    path_buffer path;
+    if (!ks_files_path(data, id, path)) return FAILURE;
+    const bool is_gone = unlink(path) == 0 || access(path, F_OK) != 0;
+    data->close_file();
+    return is_gone ? SUCCESS : FAILURE;
+}
+
+int64_t ks_files_cleanup_dir(const char* directory, int64_t max_lifetime) {
+    DIR* folder = opendir(directory);
+    if (!folder) {
+        kiv_error_docref0(nullptr, E_NOTICE, "ks_files_cleanup_dir: opendir(%s) failed: %s (%d)", directory,
+                          std::strerror(errno), errno);
+        return 0;
+    }
+    const int64_t now = kiv_time();
+    int64_t removed = 0;
+    while (const dirent* entry = readdir(folder)) {
+        struct stat st;
+        if (string_view{entry->d_name}.starts_with(file_prefix) && fstatat(dirfd(folder), entry->d_name, &st, 0) == 0 &&
+            now - st.st_mtime > max_lifetime)
+            removed += unlinkat(dirfd(folder), entry->d_name, 0) == 0;
+    }
+    closedir(folder);
+    return removed;
+}
+
+// Trees of folders are left to the administrator's own job.
+int64_t collect_files(void** handler_data, int64_t max_lifetime, int64_t* removed) {
+    const ks_files_data* data = data_of(handler_data);
+    return *removed = data && !data->depth ? ks_files_cleanup_dir(data->directory, max_lifetime) : -1;
+}
+
+int ks_files_id_known(void** handler_data, vorn_string* id) {
+    path_buffer path;
+    struct stat st;
+    return id && ks_files_path(data_of(handler_data), id, path) && stat(path, &st) == 0 ? SUCCESS : FAILURE;
+}
+
+vorn_string* create_id(void** handler_data) {
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        vorn_string* id = kiv_session_create_id(handler_data);
+        if (id && ks_files_id_known(handler_data, id) != SUCCESS) return id;
+        vorn_string_release_maybe(id);
+    }
+    return nullptr;
+}
+
+int touch_file(void** handler_data, vorn_string* id, vorn_string* text, int64_t max_lifetime) {
+    const ks_files_data* data = data_of(handler_data);
+    path_buffer path;
+    if (!ks_files_path(data, id, path)) return FAILURE;
+    const int result = data->has_open(id) ? futimens(data->descriptor, nullptr) : utimensat(AT_FDCWD, path, nullptr, 0);
+    return result == 0 ? SUCCESS : ks_files_store(handler_data, id, text, max_lifetime);
+}
+
+} // namespace
+
+extern const ks_module ks_files_module = {
+    .name = "files",
+    .open = open_files,
+    .close = close_files,
+    .read = read_file,
+    .write = ks_files_store,
+    .destroy = destroy_file,
+    .gc = collect_files,
+    .create_sid = create_id,
+    .validate_sid = ks_files_id_known,
+    .update_timestamp = touch_file,
+};

@@ -1,0 +1,303 @@
+// The life of a session: it is opened and read, used by the script, written and closed.
+#include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/numbers/random.h"
+#include "main/zovu.h"
+#include "session.h"
+
+using std::string_view;
+
+namespace {
+
+kiv_session_globals& g = ks_globals;
+
+const char* directive_text(string_view name) { return vorn_ini_string(name.data(), name.size(), 0); }
+const char* handler_name() { return directive_text("session.save_handler"); }
+const char* serializer_name() { return directive_text("session.serialize_handler"); }
+
+// A module may have registered them after the directives were read. False when one is still missing.
+bool find_handler_and_serializer() {
+    if (!g.handler) g.handler = _kiv_find_ks_module(handler_name());
+    if (!g.serializer) g.serializer = _kiv_find_ks_serializer(serializer_name());
+    return g.handler && g.serializer;
+}
+
+void reset_request_flags() {
+    g.status = KIV_SESSION_NONE;
+    g.in_handler_call = g.handler_switch_allowed = false;
+    g.sid_constant_wanted = true;
+}
+
+// A script's handler may have opened its parent and never closed it, which would keep the session locked.
+void close_native_handler() {
+    g.parent_open = false;
+    if (g.handler_data && g.data_owner) g.data_owner->close(&g.handler_data);
+    g.handler_data = nullptr;
+}
+
+// The number of sessions that were removed, or -1.
+int64_t ks_maybe_collect(bool at_once) {
+    if (!ks_handler_is_open()) return -1;
+    if (!at_once) {
+        if (g.gc_probability <= 0) return -1;
+        if (vorn_dval_to_lval_cap(static_cast<float>(g.gc_divisor) * kiv_combined_lcg()) >= g.gc_probability) return -1;
+    }
+    int64_t removed = -1;
+    g.handler->gc(&g.handler_data, g.gc_maxlifetime, &removed);
+    return removed;
+}
+
+// Makes an id where the request brought none, or one that strict mode doesn't accept. False when that fails.
+bool settle_id() {
+    const bool has_id = g.id && *g.id->bytes;
+    if (has_id &&
+        (!g.use_strict_mode || !g.handler->validate_sid || ks_call_for_id(&ks_module::validate_sid) == SUCCESS))
+        return true;
+    ks_set_id(nullptr);
+    vorn_string* id = g.handler->create_sid(&g.handler_data);
+    ks_set_id(id || !has_id ? id : kiv_session_create_id(nullptr));
+    if (g.use_cookies) g.cookie_pending = true;
+    return g.id;
+}
+
+int give_up(const char* what) {
+    ks_close_without_write();
+    kiv_warn("%s: %s (path: %s)", what, g.handler->name, g.save_path);
+    return FAILURE;
+}
+
+bool is_unchanged(const vorn_string* text) {
+    return g.lazy_write && g.read_data && vorn_string_equals(text, g.read_data) && g.handler->update_timestamp &&
+           g.handler->update_timestamp != kiv_session_update_timestamp;
+}
+
+// When the variables can't be encoded, what is stored stays as it is.
+void write_session() {
+    int result = FAILURE;
+    if (ks_handler_is_open()) {
+        vorn_string* text = ks_encode_vars();
+        if (executor_globals.exception || !ks_is_active()) return vorn_string_release_maybe(text);
+        result = ks_call_for_id(text && is_unchanged(text) ? &ks_module::update_timestamp : &ks_module::write,
+                                text ? text : vorn_empty_string, g.gc_maxlifetime);
+        vorn_string_release_maybe(text);
+    }
+    if (result == SUCCESS || executor_globals.exception) return;
+    if (g.user_handler_open)
+        kiv_warn("Failed to write session data using user defined save handler. (session.save_path: %s)", g.save_path);
+    else
+        kiv_warn("Failed to write session data (%s). Please verify that the current setting of session.save_path is "
+                 "correct (%s)",
+                 g.handler->name, g.save_path);
+}
+
+void empty_variables() {
+    const vval empty = made(&vval::set_empty_array);
+    if (vval* variables = ks_session_variables()) vval_replace(variables, &empty);
+}
+
+// True when they ask for the session to be closed as soon as it is read.
+bool apply_options(const vorn_array* options) {
+    bool read_and_close = false;
+    for (vorn_hash_bucket& option : vorn_each(options)) {
+        if (!option.key) continue;
+        vorn_string* name = vorn_string_copy(option.key);
+        vval* value = vval_deref(vval_follow(&option.val));
+        if (!value->is_string() && !value->is_bool() && !value->is_long()) {
+            kiv_warn("Option(%s) value must be string, boolean or long", name->bytes);
+        } else if (vorn_string_equals(name, "read_and_close")) {
+            read_and_close = vval_get_long(value);
+        } else {
+            vorn_string* text = vval_get_string(value);
+            if (!ks_set_directive(vorn_view(name), vorn_view(text)))
+                kiv_warn("Setting option '%s' failed", name->bytes);
+            vorn_string_release(text);
+        }
+        vorn_string_release(name);
+    }
+    return read_and_close;
+}
+
+void fn_session_start(vorn_execute_data* frame, vval* return_value) {
+    vorn_array* options = nullptr;
+    return_value->set_false();
+    if (!read_args(frame, OPTIONAL, options)) return;
+    if (ks_is_active()) {
+        kiv_error_docref0(nullptr, E_NOTICE, "A session had already been started - ignoring");
+        return return_value->set_true();
+    }
+    if (g.use_cookies && zovu_globals.headers_sent) return kiv_warn("Cannot start session when headers already sent");
+    const bool read_and_close = options && apply_options(options);
+    kiv_session_start();
+    if (!ks_is_active()) return empty_variables();
+    if (read_and_close) kiv_session_flush(false);
+    return_value->set_true();
+}
+
+// The functions that are false without an active session, and else true whatever comes of their work.
+template <auto work> void fn_on_active_session(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    return_value->set_bool(ks_is_active());
+    if (ks_is_active()) work();
+}
+
+void write_and_close() { kiv_session_flush(true); }
+
+void fn_session_status(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_long(g.status);
+}
+
+void fn_session_gc(vorn_execute_data* frame, vval* return_value) {
+    if (!read_args(frame)) return;
+    return_value->set_false();
+    if (!ks_is_active()) return kiv_warn("Session is not active");
+    if (int64_t removed = ks_maybe_collect(true); removed >= 0) return_value->set_long(removed);
+}
+
+void fn_session_destroy(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_bool(kiv_session_destroy() == SUCCESS);
+}
+
+} // namespace
+
+void ks_request_begin(bool auto_start) {
+    reset_request_flags();
+    if (!find_handler_and_serializer()) g.status = KIV_SESSION_DISABLED;
+    else if (auto_start) kiv_session_start();
+}
+
+void ks_request_end() {
+    if (ks_is_active()) vorn_guard(write_and_close);
+    if (g.id || ks_handler_is_open() || !g.session_array.is_undef()) vorn_guard(ks_release_request_state);
+    for (vval& cell : g.user_callables) {
+        vval callable = std::exchange(cell, vval{});
+        vval_release(&callable);
+    }
+}
+
+void ks_forget_request() {
+    close_native_handler();
+    reset_request_flags();
+    g.user_handler_open = g.cookie_pending = false;
+    g.id = g.read_data = nullptr;
+    g.upload_progress = nullptr;
+    g.session_array.set_undef();
+    for (vval& cell : g.user_callables) cell.set_undef();
+}
+
+int ks_open_with(const ks_module* handler, const char* save_path, const char* session_name) {
+    if (handler != &ks_user_module && g.data_owner != handler) {
+        if (g.handler_data) close_native_handler();
+        g.data_owner = handler;
+    }
+    return handler->open(&g.handler_data, save_path, session_name);
+}
+
+void ks_close_handler() {
+    if (ks_handler_is_open() && g.handler == &ks_user_module) ks_user_module.close(&g.handler_data);
+    close_native_handler();
+}
+
+int ks_open_and_read() {
+    g.status = KIV_SESSION_ACTIVE;
+    g.may_be_written = false;
+    if (!g.handler) {
+        g.status = KIV_SESSION_DISABLED;
+        kiv_warn("No storage module chosen - failed to initialize session");
+        return FAILURE;
+    }
+    if (ks_open_with(g.handler, g.save_path, g.session_name) != SUCCESS)
+        return give_up("Failed to initialize storage module");
+    if (!settle_id()) {
+        ks_close_without_write();
+        vorn_throw_error(nullptr, "Failed to create session ID: %s (path: %s)", g.handler->name, g.save_path);
+        return FAILURE;
+    }
+    if (kiv_session_reset_id() != SUCCESS) {
+        ks_close_without_write();
+        return FAILURE;
+    }
+    ks_reset_session_array();
+    vorn_string* text = nullptr;
+    if (ks_call_for_id(&ks_module::read, &text, g.gc_maxlifetime) != SUCCESS) {
+        vorn_string_release_maybe(text);
+        return give_up("Failed to read session data");
+    }
+    ks_maybe_collect(false);
+    vorn_string_release_maybe(std::exchange(g.read_data, text && g.lazy_write ? vorn_string_copy(text) : nullptr));
+    if (text) {
+        ks_decode_vars(text);
+        vorn_string_release(text);
+    }
+    g.may_be_written = true;
+    return SUCCESS;
+}
+
+int ks_close_without_write() { return kiv_session_flush(false); }
+
+void ks_release_request_state() {
+    const bool returned = vorn_guard([] {
+        vval variables = std::exchange(g.session_array, vval{});
+        vval_release(&variables);
+        ks_close_handler();
+    });
+    close_native_handler();
+    ks_set_id(nullptr);
+    vorn_string_release_maybe(std::exchange(g.read_data, nullptr));
+    g.status = KIV_SESSION_NONE;
+    if (!returned) vorn_bailout();
+}
+
+int kiv_session_start() {
+    if (ks_is_active()) {
+        vorn_error(E_NOTICE, "A session had already been started - ignoring session_start()");
+        return FAILURE;
+    }
+    if (g.status == KIV_SESSION_DISABLED && !find_handler_and_serializer()) {
+        kiv_warn("Cannot find %s handler '%s' - session startup failed", g.handler ? "serialization" : "save",
+                 g.handler ? serializer_name() : handler_name());
+        return FAILURE;
+    }
+    g.status = KIV_SESSION_NONE;
+    g.sid_constant_wanted = !g.use_only_cookies;
+    g.cookie_pending = g.use_cookies || g.use_only_cookies;
+    ks_find_id();
+    if (ks_open_and_read() == SUCCESS && ks_send_cache_headers() == SUCCESS) return SUCCESS;
+    ks_close_without_write(); // An error handler may have started another.
+    g.status = KIV_SESSION_NONE;
+    ks_set_id(nullptr);
+    return FAILURE;
+}
+
+int kiv_session_flush(int write) {
+    if (!ks_is_active()) return FAILURE;
+    if (write && g.may_be_written && ks_session_variables()) write_session();
+    ks_close_handler();
+    g.status = KIV_SESSION_NONE;
+    return SUCCESS;
+}
+
+int kiv_session_destroy() {
+    if (!ks_is_active()) {
+        kiv_warn("Trying to destroy uninitialized session");
+        return FAILURE;
+    }
+    const int result = g.id ? ks_call_for_id(&ks_module::destroy) : SUCCESS;
+    if (result != SUCCESS) kiv_warn("Session object destruction failed");
+    ks_release_request_state();
+    reset_request_flags();
+    return result;
+}
+
+int kiv_session_update_timestamp(void**, vorn_string*, vorn_string*, int64_t) { return SUCCESS; }
+
+extern const vorn_function_entry ks_life_cycle_functions[] = {
+    function<"session_start($options=)">(fn_session_start),
+    function<"session_destroy()">(fn_session_destroy),
+    function<"session_unset()">(fn_on_active_session<empty_variables>),
+    function<"session_gc()">(fn_session_gc),
+    function<"session_write_close()">(fn_on_active_session<write_and_close>),
+    function<"session_commit()">(fn_on_active_session<write_and_close>),
+    function<"session_abort()">(fn_on_active_session<ks_close_without_write>),
+    function<"session_reset()">(fn_on_active_session<ks_open_and_read>),
+    function<"session_status()">(fn_session_status),
+    function_table_end,
+};

@@ -1,0 +1,115 @@
+# Sessions as visitors meet them: through nginx with a cookie jar, and under plain CGI.
+. "$(dirname "$0")/../fastcgi/nginx.sh"
+cp "$tests"/session/www/* www
+mkdir store
+settings=(-d "session.save_path=$work/store" -d html_errors=0 -d session.gc_probability=0)
+nl=$'\n'
+
+id_in_jar() { awk '$6 == "KIVSESSID" { print $7 }' jar; }
+browse() { curl -s --max-time 60 -b jar -c jar "$site/$1"; }
+# The same visitor at a server that starts the program for each request.
+browse_cgi() {
+    local id
+    id=$(id_in_jar)
+    cgi "${1%%\?*}" "${1#*\?}" "${id:+KIVSESSID=$id}" | tr -d '\r' >answer
+    id=$(sed -n 's/^Set-Cookie: KIVSESSID=\([^;]*\).*/\1/p' answer)
+    [[ ! $id ]] || echo "- - - - - KIVSESSID $id" >jar
+    sed '1,/^$/d' answer
+}
+# cgi PAGE QUERY COOKIE [SETTING ...]
+cgi() {
+    printf '%s\n' "session.save_path=$work/store" html_errors=0 "${@:4}" >cgi.ini
+    KIVRC=$work/cgi.ini GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 REQUEST_METHOD=GET SCRIPT_FILENAME=$work/www/$1 \
+        QUERY_STRING=$2 HTTP_COOKIE=$3 "$KIV_CGI"
+}
+
+check_login() {
+    local visit=$1 before after
+    : >jar
+    expect 0 nobody "$visit" 'account.kiv?do=look'
+    before=$(id_in_jar)
+    expect 0 anna "$visit" 'account.kiv?do=login&name=anna'
+    after=$(id_in_jar)
+    expect 0 anna "$visit" 'account.kiv?do=look'
+    expect 0 "store/sess_$after" ls store/*
+    expect 0 "" test "$before" != "$after"
+    expect 0 anna "$visit" 'account.kiv?do=look&handler'
+    expect 0 nobody "$visit" 'account.kiv?do=logout'
+    expect 0 "" ls store
+    "$visit" 'account.kiv?do=look&strict' >/dev/null
+    expect 0 "" test "$(id_in_jar)" != "$after"
+    touch -d '1 hour ago' store/*
+    : >jar
+    expect 0 nobody "$visit" 'account.kiv?do=look&collect'
+    expect 0 "store/sess_$(id_in_jar)" ls store/*
+    rm store/*
+}
+check_login browse_cgi
+expect 0 "*Set-Cookie: KIVSESSID=*<a href=\"p\?KIVSESSID=$(printf '?%.0s' {1..32})\"> 2" \
+    cgi automatic.kiv '' '' session.auto_start=1 session.use_trans_sid=1 session.use_only_cookies=0
+expect 0 "*Cannot find save handler 'other' - session startup failed*" cgi account.kiv do=look '' session.save_handler=other
+rm store/*
+
+# A full disk, as far as this process can tell.
+full_disk() (
+    trap '' XFSZ
+    ulimit -f 4
+    cgi account.kiv "do=login&keep&name=$(printf 'x%.0s' {1..5000})" KIVSESSID=full | grep Warning
+)
+echo -n 'name|s:4:"anna";' >store/sess_full
+expect 0 "*write wrote less bytes than requested*Failed to write session data (files)*" full_disk
+expect 0 'name|s:4:"anna";' cat store/sess_full
+
+if ((EUID == 0)); then
+    cp "$KIV_CGI" kiv-cgi
+    printf '#!/bin/sh\nexec setpriv --reuid 1234 --regid 1234 --clear-groups %s\n' "$work/kiv-cgi" >as_user
+    chmod 755 as_user
+    chmod 666 store/sess_full
+    KIV_CGI=./as_user expect 0 "*anna" cgi account.kiv do=look KIVSESSID=full
+    chown 4321 store/sess_full
+    KIV_CGI=./as_user expect 0 "*Session data file is not created by your uid*" cgi account.kiv do=look KIVSESSID=full
+fi
+rm store/*
+
+export KIV_FCGI_MAX_REQUESTS=0
+KIV_FCGI_CHILDREN=8 start_kiv "${settings[@]}"
+start_nginx
+check_login browse
+expect 0 "*Set-Cookie: KIVSESSID=*; path=/*Expires: Thu, 19 Nov 1981 08:52:00 GMT*Cache-Control: no-store, no-cache, must-revalidate*Pragma: no-cache*" \
+    curl -si "$site/account.kiv?do=look"
+
+curl -s --parallel --parallel-immediate --parallel-max 8 -b KIVSESSID=counter "$site/counter.kiv?[1-2000]" >counted 2>/dev/null
+expect 0 'count|i:2000;' cat store/sess_counter
+expect 0 2000 bash -c 'sort -u counted | wc -l'
+
+# A process is killed while it holds the session and another waits for it.
+curl -s -b KIVSESSID=counter "$site/counter.kiv?hold=$work/holder" >/dev/null &
+until_true test -s holder
+curl -s --max-time 60 -b KIVSESSID=counter "$site/counter.kiv" >counted &
+waiting=$!
+until_true grep -q -- "-> FLOCK.*:$(stat -c %i store/sess_counter) " /proc/locks
+kill -9 "$(cat holder)"
+wait $waiting
+expect 0 2001 cat counted
+stop_kiv
+
+# However a request ends, the next one of the process finds nothing of it.
+start_kiv "${settings[@]}" -d display_errors=0
+fresh() { curl -si --max-time 60 -b KIVSESSID=counter "$site/fresh.kiv" | grep -v ^Date; }
+fresh >first
+expect 0 "*files*2001*" cat first
+ways=(end exit fatal exception memory exit_in_read fatal_in_write exit_in_close fatal_in_wakeup start_late)
+for way in "${ways[@]}"; do
+    [[ $way != memory || ${USE_VORN_ALLOC:-} != 0 ]] || continue # Only the heap of its own has a limit.
+    echo -n 'object|O:6:"Waking":0:{}' >store/sess_leaving
+    curl -s --max-time 60 "$site/leaving.kiv?way=$way" -o left
+    expect 0 "" diff first <(fresh)
+    expect 0 "" flock -n store/sess_leaving true
+    case $way in
+    *_in_close | start_late) ;;
+    *_in_*) expect 0 'object|O:6:"Waking":0:{}' cat store/sess_leaving ;;
+    *) expect 0 "*way|s:${#way}:\"$way\";" cat store/sess_leaving ;;
+    esac
+done
+((failures == 0)) || tail -n 20 kiv.log nginx.log
+finish

@@ -1,0 +1,53 @@
+# The progress of an upload, read by a second request while the first is still arriving.
+. "$(dirname "$0")/../fastcgi/nginx.sh"
+cp "$tests"/session/www/* www
+mkdir store
+settings=(-d "session.save_path=$work/store" -d session.upload_progress.min_freq=0 -d html_errors=0)
+frequency() { "$KIV_CGI" -n -d "session.upload_progress.freq=$1" -v; }
+expect 0 "*cannot be over 100% in*" frequency 101%
+expect 0 "*must be greater than or equal to zero*" frequency -1
+
+export KIV_FCGI_CHILDREN=2 KIV_FCGI_MAX_REQUESTS=0
+start_kiv "${settings[@]}"
+nginx_settings='fastcgi_request_buffering off;'
+start_nginx
+
+progress() { curl -s --max-time 60 -b KIVSESSID=up "$site/progress.kiv?${1:-}"; }
+
+# Sends half of a form, runs the command, and sends the rest. The answer's last line is printed.
+upload_around() {
+    local address=${site#*://}
+    printf '%s\r\n' --B 'Content-Disposition: form-data; name=KIV_SESSION_UPLOAD_PROGRESS' '' one \
+        --B 'Content-Disposition: form-data; name=f; filename=big.bin' '' >form
+    head -c 200000 /dev/zero >>form
+    printf '\r\n--B--\r\n' >>form
+    exec 3<>"/dev/tcp/${address/://}"
+    printf '%s\r\n' 'POST /progress.kiv HTTP/1.0' 'Cookie: KIVSESSID=up' "Content-Length: $(wc -c <form)" \
+        'Content-Type: multipart/form-data; boundary=B' '' >&3
+    head -c 100000 form >&3
+    until_true is_under_way
+    "$@"
+    tail -c +100001 form >&3
+    tail -n 1 <&3
+    exec 3>&-
+}
+is_under_way() { [[ $(progress) == *' file '[5-9]????' '* ]]; }
+
+echo -n 'name|s:4:"anna";' >store/sess_up
+expect 0 "anna: one ????? of 200152 going, big.bin file ????? error 0 going
+anna: upload error 0" upload_around progress
+expect 0 'name|s:4:"anna";' cat store/sess_up
+expect 0 "*anna: upload error 8" upload_around progress cancel
+stop_kiv
+
+start_kiv "${settings[@]}" -d session.upload_progress.cleanup=0
+echo hello >small
+send() { curl -s --max-time 60 -D headers "$@" "$site/progress.kiv"; }
+expect 0 "anna: upload error 0" send -b KIVSESSID=up -F f=@small -F KIV_SESSION_UPLOAD_PROGRESS=late
+expect 1 "" grep Set-Cookie headers
+expect 0 "anna: upload error 0" send -b KIVSESSID=up -F 'KIV_SESSION_UPLOAD_PROGRESS=a|b' -F f=@small
+expect 0 "anna: two * done, small file 6 error 0 done upload error 0" \
+    send -b KIVSESSID=up -F KIVSESSID=other -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small
+expect 0 sess_up ls store
+((failures == 0)) || tail -n 20 kiv.log nginx.log
+finish
