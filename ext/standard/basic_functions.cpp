@@ -11,6 +11,7 @@
 #include "Vorn/runtime/vorn_constants.h"
 #include "basic_globals.h"
 #include "ext/standard/script/info.h"
+#include "ext/standard/streams/network_wrappers.h"
 #include "ext/standard/values/incomplete_class.h"
 #include "main/kiv.h"
 #include "main/streams/glob_stream.h"
@@ -72,6 +73,8 @@ constexpr url_wrapper url_wrappers[] = {
     {"file", &kiv_plain_files_wrapper, true},
     {"glob", &kiv_glob_stream_wrapper, true},
     {"data", &kiv_stream_rfc2397_wrapper, true},
+    {"http", &kiv_stream_http_wrapper, false},
+    {"ftp", &kiv_stream_ftp_wrapper, false},
 };
 
 // ---- constants ----

@@ -90,7 +90,8 @@ kiv_stream* open_by(kiv_stream_wrapper* wrapper, const char* path, const char* m
         kiv_stream_close(stream);
         return nullptr;
     }
-    if (stream) stream->wrapper = wrapper;
+    // A stream that comes from another wrapper stays with that one if it has work to do at the close.
+    if (stream && !(stream->wrapper && stream->wrapper->wops->stream_closer)) stream->wrapper = wrapper;
     return stream;
 }
 

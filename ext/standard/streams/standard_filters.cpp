@@ -8,6 +8,7 @@
 #include "ext/standard/strings/replace.h"
 #include "ext/standard/strings/transform.h"
 #include "main/streams/stream_calls.h"
+#include "network_wrappers.h"
 
 extern const kiv_stream_filter_factory kiv_convert_filter_factory; // convert_filters.cpp
 
@@ -163,6 +164,7 @@ enum kiv_dechunk_phase : int {
 struct kiv_dechunk_state {
     size_t chunk_size; // what is left of it
     int phase;
+    bool warns; // once, when the body is broken or ends inside a chunk
 };
 
 size_t dechunk(kiv_dechunk_state* state, char* bytes, size_t length) {
@@ -223,9 +225,13 @@ size_t dechunk(kiv_dechunk_state* state, char* bytes, size_t length) {
 }
 
 int filter_dechunk(kiv_stream*, kiv_stream_filter* filter, kiv_stream_bucket_brigade* in,
-                   kiv_stream_bucket_brigade* out, size_t* consumed, int) {
+                   kiv_stream_bucket_brigade* out, size_t* consumed, int flags) {
     auto* state = state_of<kiv_dechunk_state>(filter);
-    return change_buckets(in, out, consumed, [=](char* bytes, size_t length) { return dechunk(state, bytes, length); });
+    change_buckets(in, out, consumed, [=](char* bytes, size_t length) { return dechunk(state, bytes, length); });
+    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && state->phase == DECHUNK_DATA;
+    if ((is_cut || state->phase == DECHUNK_BROKEN) && std::exchange(state->warns, false))
+        kiv_warn("Invalid chunked body in the HTTP response");
+    return PSFS_PASS_ON;
 }
 
 constexpr kiv_stream_filter_ops dechunk_ops = {filter_dechunk, free_state<kiv_dechunk_state>, "dechunk"};
@@ -261,6 +267,12 @@ int kiv_standard_filters_shutdown(int, int) {
 }
 
 } // namespace
+
+void kiv_dechunk_answer(kiv_stream* stream) {
+    kiv_stream_filter* filter = dechunk_factory.create_filter(dechunk_ops.label, nullptr, stream->is_persistent);
+    state_of<kiv_dechunk_state>(filter)->warns = true;
+    _kiv_stream_filter_append(&stream->readfilters, filter);
+}
 
 extern const kiv_submodule kiv_submodule_streams = {
     .name = "streams", .startup = kiv_standard_filters_startup, .shutdown = kiv_standard_filters_shutdown};

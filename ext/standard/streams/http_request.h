@@ -1,0 +1,25 @@
+// The texts of an HTTP client: the request that it sends, and the URL that a redirection leads to.
+#pragma once
+
+#include "ext/standard/formats/url.h"
+#include "main/streams/context_options.h"
+
+// One request of an open.
+struct kiv_http_request {
+    const vorn_string* url_text;
+    const kiv_url* url; // it has a scheme, a host and, for HTTP, a port
+    kiv_context_options options;
+    bool uses_tls;
+    bool is_tunnelled;   // through a proxy, which doesn't see the request
+    bool needs_full_url; // since only the proxy speaks its scheme
+    bool is_redirected;
+    bool left_origin; // it was redirected to another scheme, host or port than the script named
+};
+
+// These give new strings. Making the request calls the context's notifier and may raise a notice.
+vorn_string* kiv_http_request_text(const kiv_http_request& request);
+vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request);
+vorn_string* kiv_http_redirection_target(const kiv_http_request& request, std::string_view location);
+
+// Whether the text begins with the prefix, which is in lower case, whatever the case of its own letters.
+bool kiv_http_starts_with(std::string_view text, std::string_view prefix);

@@ -1,0 +1,14 @@
+# Serves the folder that is its argument: to "me" with all rights, and for reading to anybody.
+import sys
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.servers import FTPServer
+
+FTPHandler.authorizer = DummyAuthorizer()
+FTPHandler.authorizer.add_user("me", "p@ss", sys.argv[1], perm="elradfmw")
+FTPHandler.authorizer.add_anonymous(sys.argv[1])
+FTPHandler.auth_failed_timeout = 0.001
+server = FTPServer(("127.0.0.1", 0), FTPHandler)
+print("%s:%d" % server.address, flush=True)
+server.serve_forever()
