@@ -80,7 +80,6 @@ vval* vorn_hash_get_current_data_ex(const vorn_array* table, const vorn_hash_pos
 
 // ---- registered iterators ----
 
-static constexpr uint32_t ITERATOR_SLOTS_MORE = 8;
 static vorn_array* const DETACHED = reinterpret_cast<vorn_array*>(~uintptr_t{0}); // its table was destroyed
 
 // A count that reached 255 is not exact any more and stays.
@@ -99,7 +98,7 @@ template <class Action> VORN_INLINE static void for_iterators_of(const vorn_arra
 
 static void grow_iterators() {
     auto& g = executor_globals;
-    uint32_t capacity = g.iterator_capacity + ITERATOR_SLOTS_MORE;
+    uint32_t more = g.iterator_capacity / 2, capacity = g.iterator_capacity + more;
     if (g.iterators == g.iterator_slots) {
         auto* slots = emalloc_array<vorn_hash_iterator>(capacity);
         std::memcpy(slots, g.iterator_slots, sizeof g.iterator_slots);
@@ -107,7 +106,7 @@ static void grow_iterators() {
     } else {
         g.iterators = erealloc_array(g.iterators, capacity);
     }
-    std::memset(g.iterators + g.iterator_capacity, 0, ITERATOR_SLOTS_MORE * sizeof(vorn_hash_iterator));
+    std::memset(g.iterators + g.iterator_capacity, 0, more * sizeof(vorn_hash_iterator));
     g.iterator_capacity = capacity;
 }
 

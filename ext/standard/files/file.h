@@ -30,6 +30,9 @@ void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and sta
 int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
 }
 
+// What fread gives: up to so many bytes, or false after a warning when the length isn't positive.
+void kiv_fread(kiv_stream* stream, int64_t length, vval* result);
+
 // The context of a function whose optional parameter is a context or null: `vorn_resource* context = nullptr`,
 // or_null(context).
 inline kiv_stream_context* kiv_context_of(vorn_resource* argument) {

@@ -154,15 +154,7 @@ void fn_fscanf(vorn_execute_data* frame, vval* return_value) {
 // string|false fread(resource $handle, int $length)
 void fn_fread(vorn_execute_data* frame, vval* return_value) {
     int64_t length;
-    kiv_stream* stream = read_handle(frame, return_value, length);
-    if (!stream || !is_length(length)) return;
-    auto size = static_cast<size_t>(length);
-    vorn_string* text = vorn_string_alloc(size);
-    size_t got = _kiv_stream_read(stream, text->bytes, size);
-    if (got < size / 2) text = vorn_string_resize(text, got);
-    text->len = got;
-    text->bytes[got] = 0;
-    return_value->set_new_string(text);
+    if (kiv_stream* stream = read_handle(frame, return_value, length)) kiv_fread(stream, length, return_value);
 }
 
 // bool feof(resource $handle)
@@ -466,6 +458,17 @@ constexpr auto args_file = args(1, arg("filename"), arg("flags"), arg("context")
 constexpr auto args_tempnam = args(2, arg("dir"), arg("prefix"));
 
 } // namespace
+
+void kiv_fread(kiv_stream* stream, int64_t length, vval* result) {
+    if (!is_length(length)) return result->set_false();
+    auto size = static_cast<size_t>(length);
+    vorn_string* text = vorn_string_alloc(size);
+    size_t got = _kiv_stream_read(stream, text->bytes, size);
+    if (got < size / 2) text = vorn_string_resize(text, got);
+    text->len = got;
+    text->bytes[got] = 0;
+    result->set_new_string(text);
+}
 
 void kiv_stat_to_array(const struct stat* ssb, vval* array) {
     static constexpr const char* names[] = {"dev",  "ino",   "mode",  "nlink", "uid",     "gid",   "rdev",
