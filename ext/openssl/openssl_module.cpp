@@ -65,9 +65,9 @@ void start_library() {
     OPENSSL_init_ssl(OPENSSL_INIT_LOAD_CONFIG, settings);
     OPENSSL_INIT_free(settings);
 
-    // RC4, RC2, DES and MD4 are here. The default provider still comes by itself, unless the configuration names
-    // others.
-    OSSL_PROVIDER_try_load(nullptr, "legacy", true);
+    // RC4, RC2, DES and MD4 are in the legacy provider, which gets its random numbers from those loaded by name.
+    OSSL_PROVIDER_load(nullptr, "default");
+    OSSL_PROVIDER_load(nullptr, "legacy");
     kiv_openssl_stream_index =
         SSL_get_ex_new_index(0, const_cast<char*>("KIV stream index"), nullptr, nullptr, nullptr);
     ERR_clear_error();
