@@ -14,37 +14,31 @@
 
 namespace {
 
-struct loaded_library {
-    std::string_view name;
-    void* handle;
-};
-
 struct preparation {
-    std::string_view library;
+    const char* library;
     void (*run)(); // null once it has run
 };
 
-constinit std::vector<loaded_library> loaded;
+// A library counts as loaded only when all that was asked of it has been found.
+constinit std::vector<std::string_view> loaded;
 constinit std::vector<preparation> preparations;
 
-void* handle_of(std::string_view library) {
-    auto found = std::ranges::find(loaded, library, &loaded_library::name);
-    return found == loaded.end() ? nullptr : found->handle;
+// The loader gives the same handle again for a library that it has.
+void* open_library(const char* library) {
+    void* handle = dlopen(library, RTLD_LAZY | RTLD_LOCAL);
+    if (!handle) vorn_error_noreturn(E_ERROR, "Unable to load the library %s (%s)", library, dlerror());
+    return handle;
 }
 
-void* load(const char* library) {
-    void* handle = handle_of(library);
-    if (handle) return handle;
-    handle = dlopen(library, RTLD_LAZY | RTLD_LOCAL);
-    if (!handle) vorn_error_noreturn(E_ERROR, "Unable to load the library %s (%s)", library, dlerror());
-    loaded.push_back({library, handle});
-    return handle;
+void note_loaded(const char* library) {
+    if (!kiv_library_is_loaded(library)) loaded.push_back(library);
 }
 
 // A preparation may load further libraries or add preparations, so the list is walked by index.
 void run_due_preparations() {
     for (size_t i = 0; i < preparations.size(); i++) {
-        if (preparations[i].run && handle_of(preparations[i].library)) std::exchange(preparations[i].run, nullptr)();
+        if (preparations[i].run && kiv_library_is_loaded(preparations[i].library))
+            std::exchange(preparations[i].run, nullptr)();
     }
 }
 
@@ -57,7 +51,7 @@ const char* next(const char* entry) { return entry + strlen(entry) + 1; }
 
 } // namespace
 
-bool kiv_library_is_loaded(const char* library) { return handle_of(library); }
+bool kiv_library_is_loaded(const char* library) { return std::ranges::find(loaded, library) != loaded.end(); }
 
 void kiv_library_when_loaded(const char* library, void (*prepare)()) {
     preparations.push_back({library, prepare});
@@ -65,28 +59,35 @@ void kiv_library_when_loaded(const char* library, void (*prepare)()) {
 }
 
 void* kiv_library_symbol(const char* library, const char* name) {
-    void* address = dlsym(load(library), name);
+    void* address = dlsym(open_library(library), name);
     if (!address) report_missing(library, name);
+    note_loaded(library);
     run_due_preparations();
     return address;
 }
 
 void kiv_bind_libraries(const char* libraries, const char* names, void** slots) {
     int callers_errno = errno;
-    for (const char* library = libraries; *library; library = next(library)) load(library);
+    // All are opened before a slot is filled, since a failure must leave every slot null.
+    for (const char* library = libraries; *library; library = next(library)) open_library(library);
 
     size_t count = 0;
-    for (const char* name = names; *name; name = next(name), count++) {
-        for (const char* library = libraries; *library && !slots[count]; library = next(library)) {
-            slots[count] = dlsym(handle_of(library), name);
+    for (const char* library = libraries; *library; library = next(library)) {
+        void* handle = open_library(library);
+        count = 0;
+        for (const char* name = names; *name; name = next(name), count++) {
+            if (!slots[count]) slots[count] = dlsym(handle, name);
         }
-        if (!slots[count]) {
-            std::fill_n(slots, count, nullptr);
-            report_missing(libraries, name);
-        }
+    }
+    const char* name = names;
+    for (size_t i = 0; i < count; i++, name = next(name)) {
+        if (slots[i]) continue;
+        std::fill_n(slots, count, nullptr);
+        report_missing(libraries, name);
     }
     mprotect(slots, count * sizeof *slots, PROT_READ);
 
+    for (const char* library = libraries; *library; library = next(library)) note_loaded(library);
     run_due_preparations();
     errno = callers_errno;
 }

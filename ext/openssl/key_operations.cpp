@@ -66,7 +66,8 @@ struct recipients {
             keys[count] = key;
             envelopes[count++] = scratch(result_size(key));
         }
-        return true;
+        // The library would take SM2 keys too, and write more than their size.
+        return std::all_of(keys, keys + count, [](EVP_PKEY* key) { return EVP_PKEY_base_id(key) == EVP_PKEY_RSA; });
     }
 };
 

@@ -55,6 +55,8 @@ struct {
 } environment;
 
 void start_library() {
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr); // tidying up at the end of the process only costs time
+
     const char* modules = environment.openssl_modules;
     OSSL_PROVIDER_set_default_search_path(nullptr, modules ? modules : OPENSSL_info(OPENSSL_INFO_MODULES_DIR));
 
@@ -242,8 +244,8 @@ int openssl_module_shutdown(int, int module_number) {
 
 // This comes after the last script code and the last stream of the request.
 int openssl_post_deactivate() {
-    if (!kiv_library_is_loaded(LIBRARY)) return SUCCESS;
     release_abandoned();
+    if (!kiv_library_is_loaded(LIBRARY)) return SUCCESS;
     ERR_clear_error();
     errors = {};
     return SUCCESS;

@@ -11,7 +11,7 @@ expect 1 "" loaded_after 'hash("sha256", str_repeat("x", 999)); hash("sha512", "
 expect 0 "libcrypto libssl" loaded_after 'openssl_error_string()'
 
 # A module that links a library itself must get the library's functions, not the stubs.
-expect 1 "" bash -c "nm -D '$KIV_CGI' | grep -E ' (SSL_|EVP_|X509_|OPENSSL_|SHA256_|xml[A-Z])'"
+expect 1 "" bash -c "nm -D '$KIV_CGI' | grep -E ' (SSL_|EVP_|X509_|OPENSSL_[a-z]|SHA256_|xml[A-Z])'"
 
 # What a script puts into the environment must not configure the library for all later requests.
 printf 'openssl_conf=a\n[a]\noid_section=b\n[b]\nplanted=1.2.3.4\n' >planted.cnf
@@ -24,5 +24,5 @@ mkdir broken old
 touch broken/libssl.so.3
 expect 255 "*started*Fatal error*Unable to load the library libssl.so.3 (*) in *[0-9]*" env LD_LIBRARY_PATH=broken "$KIV_CGI" -q script.kiv
 cc -shared -x c /dev/null -o old/libssl.so.3
-expect 255 "*started*Fatal error*The library libssl.so.3 lacks SSL_*" env LD_LIBRARY_PATH=old "$KIV_CGI" -q script.kiv
+expect 255 "*started*Fatal error*The library libssl.so.3 lacks * on line <b>1</b><br />" env LD_LIBRARY_PATH=old "$KIV_CGI" -q script.kiv
 finish
