@@ -7,6 +7,7 @@
 
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
+#include "Vorn/runtime/vorn_probes.h"
 #include "Vorn/runtime/vorn_signal.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -45,6 +46,12 @@ void start_output_buffering() {
     } else if (core_globals.implicit_flush) {
         kiv_output_set_implicit_flush(1);
     }
+}
+
+void fire(void (*probe)(const char* path, const char* uri, const char* method)) {
+    auto text = [](const char* given) { return given ? given : "-"; };
+    const auto& request = zovu_globals.request_info;
+    probe(text(request.path_translated), text(request.request_uri), text(request.request_method));
 }
 
 void start_request() {
@@ -165,6 +172,7 @@ extern "C" {
 
 int kiv_request_startup() {
     vorn_interned_strings_activate();
+    fire(vorn_probe_request_startup);
     bool started = vorn_guard(start_request);
     if (!started) destroy_uploaded_files_hash(); // nobody ends this request
     zovu_globals.zovu_started = true;
@@ -231,6 +239,7 @@ void kiv_request_shutdown(void*) {
     forget_last_error();
     vorn_deactivate();
     vorn_guard(vorn_post_deactivate_modules);
+    fire(vorn_probe_request_shutdown); // while the request's texts are still there
     vorn_guard(zovu_deactivate);
     virtual_cwd_deactivate();
     vorn_guard(kiv_stream_free_request_tables);

@@ -80,11 +80,13 @@ int vorn_binary_vval_strncasecmp(vval* s1, vval* s2, vval* s3) {
 
 template <class Compare> static int compare_strings(vval* op1, vval* op2, Compare compare) {
     if (op1->is_string() && op2->is_string()) return op1->str == op2->str ? 0 : compare(op1->str, op2->str);
-    vorn_string *s1 = vval_get_string(op1), *s2 = vval_get_string(op2);
-    int result = compare(s1, s2);
-    vorn_string_release(s1);
-    vorn_string_release(s2);
-    return result;
+    return vorn_holding(nullptr, op1, op2, [=](vval* a, vval* b) {
+        vorn_string *s1 = vval_get_string(a), *s2 = vval_get_string(b);
+        int result = compare(s1, s2);
+        vorn_string_release(s1);
+        vorn_string_release(s2);
+        return result;
+    });
 }
 
 int string_compare_function(vval* op1, vval* op2) {
@@ -109,8 +111,11 @@ int string_locale_compare_function(vval* op1, vval* op2) {
 }
 
 int numeric_compare_function(vval* op1, vval* op2) {
-    double a = vval_get_double(op1), b = vval_get_double(op2);
-    return compare_doubles(a, b);
+    auto compare = [](vval* a, vval* b) {
+        double first = vval_get_double(a);
+        return compare_doubles(first, vval_get_double(b));
+    };
+    return op1->tag <= VVAL_STRING ? compare(op1, op2) : vorn_holding(nullptr, op1, op2, compare);
 }
 
 // ---- strings that may be numbers ----
@@ -290,16 +295,24 @@ int compare_converted(vval* op1, vval* op2) {
     return number2->is_array() || op2->is_object() ? -1 : NO_ORDER;
 }
 
-int compare(vval* op1, vval* op2) {
+int compare_unlike(vval* op1, vval* op2) {
     int result;
-    if (compare_directly(op1, op2, &result)) return result;
-    if (op1->is_reference() || op2->is_reference()) return compare(vval_deref(op1), vval_deref(op2));
     if (compare_objects(op1, op2, &result)) return result;
     if (op1->tag == VVAL_NULL || op1->is_false()) return vval_is_true(op2) ? -1 : 0;
     if (op2->tag == VVAL_NULL || op2->is_false()) return vval_is_true(op1) ? 1 : 0;
     if (op1->is_true()) return vval_is_true(op2) ? 0 : 1;
     if (op2->is_true()) return vval_is_true(op1) ? 0 : -1;
     return compare_converted(op1, op2);
+}
+
+// Only objects run script code when they are compared.
+VORN_NOINLINE int compare_with_object(vval* op1, vval* op2) { return vorn_holding(nullptr, op1, op2, compare_unlike); }
+
+int compare(vval* op1, vval* op2) {
+    int result;
+    if (compare_directly(op1, op2, &result)) return result;
+    if (op1->is_reference() || op2->is_reference()) return compare(vval_deref(op1), vval_deref(op2));
+    return op1->is_object() || op2->is_object() ? compare_with_object(op1, op2) : compare_unlike(op1, op2);
 }
 
 template <class Test> VORN_INLINE int test(vval* result, vval* op1, vval* op2, Test holds) {
@@ -402,10 +415,10 @@ static bool is_or_extends(const vorn_class_entry* ce, const vorn_class_entry* an
     return false;
 }
 
+// A class lists the interfaces of its parent and of its interfaces, too.
 static bool instanceof_listed_interfaces(const vorn_class_entry* ce, const vorn_class_entry* interface) {
-    if (!ce) return false; // not bound yet
     for (uint32_t i = 0; i < ce->num_interfaces; ++i)
-        if (ce->interfaces[i] == interface || instanceof_listed_interfaces(ce->interfaces[i], interface)) return true;
+        if (ce->interfaces[i] == interface) return true;
     return false;
 }
 

@@ -31,6 +31,24 @@ VORN_INLINE uint64_t vorn_lower8(uint64_t bytes) {
     return bytes | ((from_a & ~above_z & ~bytes & 0x80 * ones) >> 2);
 }
 
+// Gives body(op1, op2) copies of the operands, which outlast the script code that a notice or a conversion runs. An
+// operand that is the result cell is the caller's own, and stays. References give way to their values.
+template <class Body> VORN_INLINE auto vorn_holding(const vval* result, vval* op1, vval* op2, Body body) {
+    vval first, second;
+    bool same = vval_deref(op1) == vval_deref(op2);
+    first.set_undef();
+    second.set_undef();
+    if (op1 != result) {
+        vval_copy_deref(&first, op1);
+        op1 = &first;
+    }
+    if (!same) vval_copy_deref(&second, op2);
+    auto answer = body(op1, same ? op1 : &second);
+    vval_release_nogc(&first);
+    vval_release_nogc(&second);
+    return answer;
+}
+
 // Stores a new value in a cell that script code may have changed meanwhile.
 VORN_INLINE void vorn_store(vval* cell, vval value) { vval_replace(cell, &value); }
 

@@ -144,6 +144,7 @@ void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func callback);
 // Copying.
 void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy);
 vorn_array* vorn_array_dup(vorn_array* source);
+vorn_array* vorn_array_dup_indirect(vorn_array* source); // indirect elements go on pointing where they do
 void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy, bool overwrite);
 void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy,
                         vorn_merge_checker_func checker, void* argument);

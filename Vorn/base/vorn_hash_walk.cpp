@@ -384,6 +384,23 @@ vorn_array* vorn_array_dup(vorn_array* source) {
     return copy;
 }
 
+vorn_array* vorn_array_dup_indirect(vorn_array* source) {
+    if (source->is_packed() || source->count == 0) return vorn_array_dup(source);
+    auto* copy = emalloc<vorn_array>();
+    *copy = *source;
+    copy->gc = {1, VVAL_ARRAY | uint32_t{GC_FLAG_COLLECTABLE}};
+    copy->flags_word = source->flags;
+    vorn_hash_new_storage(copy, false);
+    size_t slots = vorn_hash_slot_bytes(source->mask);
+    std::memcpy(vorn_hash_block(copy), vorn_hash_block(source), slots + source->used * sizeof(vorn_hash_bucket));
+    for (vorn_hash_bucket& bucket : vorn_each(copy)) {
+        vorn_hash_copy_element(&bucket.val, &bucket.val, source);
+        if (bucket.key) vorn_string_copy(bucket.key);
+    }
+    if (source->iterator_count) follow_copy(source, copy);
+    return copy;
+}
+
 uint32_t vorn_array_count(vorn_array* table) {
     if (!(table->flags & HASH_FLAG_HAS_EMPTY_IND) && table != &executor_globals.symbol_table) return table->count;
     uint32_t count = table->count;

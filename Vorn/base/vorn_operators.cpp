@@ -79,11 +79,7 @@ constexpr uint8_t pair(vorn_tag a, vorn_tag b) { return static_cast<uint8_t>(a <
 // converted first.
 using direct_func = bool (*)(vval* result, vval* op1, vval* op2);
 
-VORN_NOINLINE int arithmetic(uint8_t opcode, binary_func function, direct_func direct, vval* result, vval* op1,
-                             vval* op2) {
-    dereference(result, op1, op2);
-    if (direct(result, op1, op2)) return SUCCESS;
-
+int convert_and_compute(uint8_t opcode, binary_func function, direct_func direct, vval* result, vval* op1, vval* op2) {
     int status;
     if (operate_on_first(opcode, function, result, op1, op2, &status)) return status;
     bool asked = op1->is_object() && op1->obj->handlers->apply_operator;
@@ -101,6 +97,14 @@ VORN_NOINLINE int arithmetic(uint8_t opcode, binary_func function, direct_func d
     if (opcode == VORN_POW && number2->is_array()) return store(result, op1, vorn_long_value(1));
 
     return direct(result, number1, number2) ? SUCCESS : unsupported(result, op1);
+}
+
+VORN_NOINLINE int arithmetic(uint8_t opcode, binary_func function, direct_func direct, vval* result, vval* op1,
+                             vval* op2) {
+    dereference(result, op1, op2);
+    if (direct(result, op1, op2)) return SUCCESS;
+    return vorn_holding(result, op1, op2,
+                        [=](vval* a, vval* b) { return convert_and_compute(opcode, function, direct, result, a, b); });
 }
 
 // Operators that differ only in what they do to two integers and to two doubles.
@@ -227,13 +231,17 @@ namespace {
 // Both operands as integers. False: an object did it all, or an exception is pending; the status says which.
 bool read_integers(uint8_t opcode, binary_func function, vval* result, vval* op1, vval* op2, int64_t* a, int64_t* b,
                    int* status) {
-    if (operate_on_first(opcode, function, result, op1, op2, status)) return false;
-    *a = vval_get_long_noisy(op1);
-    if (executor_globals.exception) return *status = fail(result, op1), false;
-    if (apply_operator(op2, opcode, result, op1, op2)) return *status = SUCCESS, false;
-    *b = vval_get_long_noisy(op2);
-    if (executor_globals.exception) return *status = fail(result, op1), false;
-    return true;
+    return vorn_holding(result, op1, op2, [=](vval* first, vval* second) {
+        *status = SUCCESS;
+        if (operate_on_first(opcode, function, result, first, second, status)) return false;
+        *a = vval_get_long_noisy(first);
+        if (!executor_globals.exception) {
+            if (apply_operator(second, opcode, result, first, second)) return false;
+            *b = vval_get_long_noisy(second);
+        }
+        if (executor_globals.exception) *status = fail(result, first);
+        return *status == SUCCESS;
+    });
 }
 
 // An exception where a script runs, a fatal error where none could catch it.
@@ -352,14 +360,16 @@ int boolean_not_function(vval* result, vval* op1) {
 }
 
 int boolean_xor_function(vval* result, vval* op1, vval* op2) {
-    int status;
     dereference(result, op1, op2);
-    if (operate_on_first(VORN_BOOL_XOR, boolean_xor_function, result, op1, op2, &status)) return status;
-    bool first = vval_is_true(op1);
-    if (apply_operator(op2, VORN_BOOL_XOR, result, op1, op2)) return SUCCESS;
-    vval truth;
-    truth.set_bool(first != vval_is_true(op2));
-    return store(result, op1, truth);
+    return vorn_holding(result, op1, op2, [=](vval* a, vval* b) {
+        int status;
+        if (operate_on_first(VORN_BOOL_XOR, boolean_xor_function, result, a, b, &status)) return status;
+        bool first = vval_is_true(a);
+        if (apply_operator(b, VORN_BOOL_XOR, result, a, b)) return SUCCESS;
+        vval truth;
+        truth.set_bool(first != vval_is_true(b));
+        return store(result, a, truth);
+    });
 }
 
 // ---- concatenation ----
@@ -396,8 +406,7 @@ int join(vval* result, const vval* op1, vorn_string* head, vorn_string* tail) {
     return store(result, op1, vorn_string_value(joined));
 }
 
-// Conversions may run script code that lets go of either operand: both strings are held until they are joined.
-VORN_NOINLINE int join_converted(vval* result, vval* op1, vval* op2) {
+int convert_and_join(vval* result, vval* op1, vval* op2) {
     int status;
     if (operate_on_first(VORN_CONCAT, concat_function, result, op1, op2, &status)) return status;
     if (apply_operator(op2, VORN_CONCAT, result, op1, op2)) return SUCCESS;
@@ -417,6 +426,10 @@ VORN_NOINLINE int join_converted(vval* result, vval* op1, vval* op2) {
     vorn_string_release_maybe(head);
     vorn_string_release_maybe(tail);
     return status;
+}
+
+VORN_NOINLINE int join_converted(vval* result, vval* op1, vval* op2) {
+    return vorn_holding(result, op1, op2, [=](vval* a, vval* b) { return convert_and_join(result, a, b); });
 }
 
 } // namespace

@@ -98,6 +98,14 @@ int bitwise_not_function(vval* result, vval* op1);
 int concat_function(vval* result, vval* op1, vval* op2);
 int increment_function(vval* value);
 int decrement_function(vval* value);
+
+// The operator of an opcode; null when it has none.
+using vorn_binary_function = int (*)(vval* result, vval* op1, vval* op2);
+using vorn_unary_function = int (*)(vval* result, vval* op1);
+vorn_binary_function get_binary_op(int opcode);
+vorn_unary_function get_unary_op(int opcode);
+
+// Finding bytes.
 const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
 const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
 }

@@ -51,6 +51,7 @@ struct vorn_file_context {
     vorn_array* imports_function;
     vorn_array* imports_const;
     vorn_array seen_symbols;
+    size_t source_hash; // of the whole text, once an anonymous class has asked for it
 };
 enum vorn_symbol_kind : uint32_t { SYMBOL_CLASS = 1, SYMBOL_FUNCTION = 2, SYMBOL_CONST = 4 };
 

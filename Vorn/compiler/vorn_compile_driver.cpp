@@ -156,15 +156,20 @@ static void add_open_file(vorn_file_handle* file) {
 }
 
 int open_file_for_scanning(vorn_file_handle* file) {
-    long skipped = 0;
-    if (compiler_globals.start_lineno == 2 && file->type == VORN_HANDLE_FP && file->handle.fp)
-        skipped = std::max(std::ftell(file->handle.fp), 0L);
+    // The host may have read a first line. A C file tells its length; a stream is longer by that than what is left.
+    size_t skipped = 0, size = 0;
+    if (compiler_globals.start_lineno == 2) {
+        const vorn_stream& stream = file->handle.stream;
+        if (file->type == VORN_HANDLE_FP && file->handle.fp) skipped = std::max(std::ftell(file->handle.fp), 0L);
+        else if (file->type == VORN_HANDLE_STREAM && stream.fsizer) size = stream.fsizer(stream.stream_handle);
+    }
     char* bytes;
     size_t length;
     if (vorn_stream_fixup(file, &bytes, &length) != SUCCESS) return FAILURE;
     add_open_file(file);
     scanner.yy_in = file;
     if (length == SIZE_MAX) vorn_error_noreturn(E_COMPILE_ERROR, "vorn_stream_mmap() failed");
+    if (size > length) skipped = size - length;
     set_input(reinterpret_cast<unsigned char*>(bytes), length, skipped, nullptr);
     scanner.yy_state = VORN_SCAN_INITIAL;
     set_filename(file->opened_path ? vorn_string_copy(file->opened_path)

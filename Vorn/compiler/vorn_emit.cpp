@@ -37,10 +37,11 @@ uint32_t vorn_lookup_compiled_variable(vorn_op_array* op_array, vorn_string* nam
         }
     }
 
-    int32_t number = op_array->cv_count++;
-    if (op_array->cv_count > context.cv_size)
+    // Counts rise when the room is there: a function is destroyed even when the memory limit has broken it off.
+    int32_t number = op_array->cv_count;
+    if (number >= context.cv_size)
         op_array->cv_names = erealloc_array(op_array->cv_names, context.cv_size += array_step);
-    op_array->cv_names[number] = vorn_string_copy(name);
+    op_array->cv_names[op_array->cv_count++] = vorn_string_copy(name);
     if (context.cv_index) {
         index_variable(context.cv_index, name, number);
     } else if (op_array->cv_count == variables_to_scan) {
@@ -59,11 +60,11 @@ void vorn_intern_leaf(vval* value) {
 
 uint32_t vorn_literal_add(vorn_op_array* op_array, vval* value) {
     vorn_op_array_context& context = compiler_globals.context;
-    int32_t number = op_array->literal_count++;
-    if (op_array->literal_count > context.literals_size)
+    int32_t number = op_array->literal_count;
+    if (number >= context.literals_size)
         op_array->literals = erealloc_array(op_array->literals, context.literals_size += array_step);
     if (value->is_string()) vorn_intern_leaf(value);
-    vval* literal = op_array->literals + number;
+    vval* literal = op_array->literals + op_array->literal_count++;
     vval_move(literal, value);
     literal->aux = 0;
     return number;
@@ -307,7 +308,6 @@ static const vorn_op* constructor_call(const vorn_op* made, const vorn_op* reade
 }
 
 static void cover(const vorn_op* reader, uint8_t type, uint32_t number) {
-    if (reader->opcode == VORN_OP_DATA) --reader;
     if (is_made_right_before(reader, type, number)) return;
 
     const vorn_op* const first = active()->opcodes;
@@ -368,8 +368,13 @@ static bool has_class_in_op2(uint8_t opcode) {
 }
 
 void vorn_live_range_check(vorn_op* op) {
-    if (op->op1_type & OPERAND_TMPVAR && !takes_care_of_op1(op->opcode)) cover(op, op->op1_type, op->op1);
-    if (op->op2_type & OPERAND_TMPVAR && !has_class_in_op2(op->opcode)) cover(op, op->op2_type, op->op2);
+    const vorn_op* reader = op->opcode == VORN_OP_DATA ? op - 1 : op;
+    if (op->op1_type & OPERAND_TMPVAR && !takes_care_of_op1(op->opcode)) cover(reader, op->op1_type, op->op1);
+    if (op->op2_type & OPERAND_TMPVAR && !has_class_in_op2(op->opcode)) cover(reader, op->op2_type, op->op2);
+}
+
+void vorn_live_range_until_here(const vnode* value) {
+    if (vorn_is_temporary(value)) cover(active()->opcodes + active()->op_count, value->op_type, value->num);
 }
 
 // ---- shapes that expressions and statements share ----

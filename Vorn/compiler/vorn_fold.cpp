@@ -4,6 +4,7 @@
 // likes on their left side ('a' . 'b' . 'c' …), so that side is walked in a loop.
 #include <utility>
 
+#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen.h"
@@ -115,12 +116,22 @@ static bool would_report(uint8_t opcode, vval* op1, vval* op2) {
     return vorn_binary_op_produces_numeric_string_error(opcode, op1, op2);
 }
 
+// An error handler may have thrown during this compile. Operators would give up for that, although the functions and
+// classes that are being compiled stay.
+static bool fold(vorn_binary_function function, vval* result, vval* op1, vval* op2) {
+    vorn_object* pending = std::exchange(executor_globals.exception, nullptr);
+    bool done = function(result, op1, op2) == SUCCESS;
+    if (executor_globals.exception) vorn_exception_set_previous(executor_globals.exception, pending);
+    else executor_globals.exception = pending;
+    return done;
+}
+
 bool vorn_try_fold_binary(vval* result, uint8_t opcode, vval* op1, vval* op2) {
-    return !would_report(opcode, op1, op2) && get_binary_op(opcode)(result, op1, op2) == SUCCESS;
+    return !would_report(opcode, op1, op2) && fold(get_binary_op(opcode), result, op1, op2);
 }
 
 void vorn_fold_greater(vval* result, uint16_t ast_kind, vval* op1, vval* op2) {
-    (ast_kind == VORN_AST_GREATER ? is_smaller_function : is_smaller_or_equal_function)(result, op2, op1);
+    fold(ast_kind == VORN_AST_GREATER ? is_smaller_function : is_smaller_or_equal_function, result, op2, op1);
 }
 
 bool vorn_try_fold_unary(vval* result, uint8_t opcode, vval* op1) {

@@ -111,6 +111,7 @@ uint32_t vorn_live_range_open(vorn_op_array* op_array, uint32_t start); // its i
 void vorn_live_range_close(vorn_op_array* op_array, uint32_t index, uint32_t end, vorn_live_kind kind,
                            uint32_t temporary);
 void vorn_live_range_check(vorn_op* op); // for instructions filled in by hand that consume a temporary; the last one
+void vorn_live_range_until_here(const vnode* value); // for one that gets a range of its own from the next instruction
 
 bool vorn_is_smart_branch(const vorn_op* op); // can its handler take the following JMPZ or JMPNZ along?
 void vorn_adjust_fetch_opcode(vorn_op* op, vnode* result, int mode); // a read fetch into the form of vorn_fetch_mode
@@ -217,13 +218,6 @@ void vorn_constant_expression_to_value(vval* value, vorn_ast* ast); // the node 
 
 // Whoever recurses along a tree asks on the way: an error ends the compile before the machine's stack does.
 void vorn_check_nesting();
-
-using vorn_binary_function = int (*)(vval* result, vval* op1, vval* op2);
-using vorn_unary_function = int (*)(vval* result, vval* op1);
-extern "C" {
-vorn_binary_function get_binary_op(int opcode); // null: none
-vorn_unary_function get_unary_op(int opcode);
-}
 
 // ---- jumps, loops, labels (vorn_jumps.cpp) ----
 

@@ -269,21 +269,20 @@ void vorn_gen_trait_use(vorn_ast* ast) {
 
 namespace {
 
-// Tells where the class is declared, and by which text: a file that is included again finds its class, while other code
-// that happens to be evaluated at the same place gets its own.
+// Tells where the class is declared, and in which text: a file that is included again finds its class, while other code
+// that happens to be evaluated at the same place gets its own. All of the text counts, for its namespaces, imports and
+// directives.
 vorn_string* anonymous_name(const vorn_ast_decl* declaration) {
-    uint64_t text = 0;
-    for (int part = 0; part < 3; ++part) { // parent, interfaces, members
-        vorn_string* source = vorn_ast_export("", declaration->child[part], "");
-        text = text * 31 + vorn_string_hash(source);
-        vorn_string_release(source);
-    }
+    size_t& text = compiler_globals.file_context.source_hash;
+    if (!text)
+        text = std::hash<std::string_view>{}({reinterpret_cast<const char*>(language_scanner_globals.script_org),
+                                              language_scanner_globals.script_org_size});
     auto place = static_cast<size_t>(declaration->lex_pos - language_scanner_globals.yy_start);
     smart_str name{};
     smart_str_append(&name, "class@anonymous");
     smart_str_append(&name, '\0');
     smart_str_append(&name, vorn_active_code()->filename);
-    smart_str_append_printf(&name, "0x%zx-%zx", place, size_t{text});
+    smart_str_append_printf(&name, "0x%zx-%zx", place, text);
     return vorn_new_interned_string(smart_str_extract(&name));
 }
 
@@ -321,12 +320,24 @@ void on_class(uint8_t opcode, const vnode* class_operand) {
 }
 
 // The class is there already, since its file was included before: what the body would have bound is bound again.
-void bind_again(const vorn_class_entry* ce, const vnode* class_operand, vorn_ast* interfaces) {
+void bind_again(const vorn_class_entry* ce, const vnode* class_operand, vorn_ast* interfaces, vorn_ast* body) {
+    vorn_ast_list* members = vorn_ast_as_list(body);
+    for (uint32_t i = 0; i < members->children; ++i) {
+        if (!members->child[i] || members->child[i]->kind != VORN_AST_TRAIT_USE) continue;
+        vorn_ast_list* traits = vorn_ast_as_list(members->child[i]->child[0]);
+        for (uint32_t k = 0; k < traits->children; ++k) bind_class(VORN_ADD_TRAIT, class_operand, traits->child[k]);
+    }
     if (ce->has(VORN_CLASS_USES_TRAITS)) on_class(VORN_BIND_TRAITS, class_operand);
     if (!interfaces) return;
     vorn_ast_list* list = vorn_ast_as_list(interfaces);
     for (uint32_t i = 0; i < list->children; ++i) bind_class(VORN_ADD_INTERFACE, class_operand, list->child[i]);
     on_class(VORN_VERIFY_ABSTRACT_CLASS, class_operand);
+}
+
+void discard_class(vorn_class_entry* ce) {
+    vval unneeded;
+    unneeded.set_ptr(ce);
+    destroy_vorn_class(&unneeded);
 }
 
 void check_special_method(const vorn_class_entry* ce, vorn_function* method, const char* kind) {
@@ -405,13 +416,11 @@ void vorn_gen_class_declaration(vorn_ast* ast) {
         vorn_hash_update_ptr(compiler_globals.class_table, definition, ce);
     }
     if (parent_ast) vorn_set_name_operand(&op->op2, &op->op2_type, &parent);
-    if (is_anonymous && !vorn_hash_add_ptr(compiler_globals.class_table, lower_name, ce)) {
-        vval unneeded;
-        unneeded.set_ptr(ce);
-        destroy_vorn_class(&unneeded);
-        bind_again(vorn_hash_find_ptr<vorn_class_entry>(compiler_globals.class_table, lower_name), &class_operand,
-                   interfaces);
-        return;
+    if (is_anonymous) {
+        if (auto* known = vorn_hash_find_ptr<vorn_class_entry>(compiler_globals.class_table, lower_name)) {
+            discard_class(ce);
+            return bind_again(known, &class_operand, interfaces, declaration->child[2]);
+        }
     }
 
     vorn_class_entry* outer_class = active_class();
@@ -425,4 +434,6 @@ void vorn_gen_class_declaration(vorn_ast* ast) {
     bind_traits_and_interfaces(ce, &class_operand, interfaces, parent_ast != nullptr);
     compiler_globals.file_context.implementing_class = outer_operand;
     compiler_globals.active_class_entry = outer_class;
+    // Scripts can find it from now on, when it is whole. An error handler may have compiled the same text meanwhile.
+    if (is_anonymous && !vorn_hash_add_ptr(compiler_globals.class_table, lower_name, ce)) discard_class(ce);
 }

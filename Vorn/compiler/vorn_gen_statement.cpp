@@ -45,7 +45,9 @@ void gen_global(vorn_ast* ast) {
         vorn_intern_leaf(&name.constant);
         vval_hold(&name.constant);
     }
-    vorn_emit_instruction(&global, VORN_FETCH_W, &name, nullptr)->extended_value = global_keeps_name;
+    vorn_op* fetch = vorn_emit_instruction(&global, VORN_FETCH_W, nullptr, nullptr);
+    vorn_set_op1(fetch, &name); // by hand, as the name's live range is the assignment's business
+    fetch->extended_value = global_keeps_name;
     vorn_operand_leaf name_leaf(&name);
     vorn_assign_ref_operand(vorn_ast_create_1(VORN_AST_VARIABLE, name_leaf), &global);
 }

@@ -60,6 +60,7 @@ void vorn_gen_switch(vorn_ast* ast) {
     vnode subject, matches = vorn_no_operand();
     vorn_gen_expr(&subject, ast->child[0]);
     if (vorn_is_constant(subject) && subject.constant.is_string()) vorn_intern_leaf(&subject.constant);
+    vorn_live_range_until_here(&subject);
     vorn_begin_loop(VORN_FREE, &subject, true);
     matches.op_type = OPERAND_TMP;
     matches.num = vorn_new_temporary();

@@ -65,6 +65,8 @@ static vorn_ast* reserved_word() { // that was just scanned, as a name
     vorn_lex_tstring(&word);
     return vorn_ast_create_vval(&word);
 }
+// The one reserved word that the parser has to look past, since among the rules for traits it may begin a class name.
+static vorn_ast* namespace_word() { return vorn_ast_create_vval_from_str(vorn_string_init("namespace")); }
 static vorn_ast* comment_leaf(vorn_string* comment) {
     return comment ? vorn_ast_create_vval_from_str(comment) : nullptr;
 }
@@ -194,7 +196,7 @@ semi_reserved:
 
 identifier:
     T_STRING
-  | semi_reserved { $$ = reserved_word(); }
+  | semi_reserved { $$ = yychar == VORN_VORNEMPTY ? reserved_word() : namespace_word(); }
   ;
 
 namespace_name:

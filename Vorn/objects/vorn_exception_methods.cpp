@@ -147,17 +147,18 @@ vorn_string* describe(vorn_object* exception) {
 
 // The first exception of the chain comes first, which is the last one that `exception` leads to.
 vorn_string* chain_text(vorn_object* exception) {
-    vval texts;
+    vval texts, links; // the links by handle: script code may cut the chain while it is described, or tie a ring
     texts.set_new_array(vorn_new_array());
-    auto is_marked = [](vorn_object* e) { return e->gc.has(GC_FLAG_PROTECTED); };
-    for (vorn_object* e = exception; e && !is_marked(e); e = throwable_previous(e)) {
-        vval text;
+    links.set_new_array(vorn_new_array());
+    for (vorn_object* e = exception; e; e = throwable_previous(e)) {
+        vval link, text;
+        link.set_object(e);
+        if (!vorn_hash_index_add(links.arr, e->handle, &link)) break;
+        vval_hold(&link);
         text.set_string(describe(e));
         vorn_hash_next_index_insert(texts.arr, &text);
-        e->gc.type_word |= GC_FLAG_PROTECTED; // the chain may be a ring
     }
-    for (vorn_object* e = exception; e && is_marked(e); e = throwable_previous(e))
-        e->gc.type_word &= ~GC_FLAG_PROTECTED;
+    vval_release(&links);
 
     smart_str out{};
     for (uint32_t i = texts.arr->used; i-- > 0;) {

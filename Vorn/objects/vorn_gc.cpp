@@ -211,8 +211,8 @@ template <colour To> bool repaint(vorn_refcounted* record) {
 
 // Adds Change to the count of everything that a record refers to, and pushes what is to be looked through next. Gives
 // the number of values that are no records.
-template <colour To, int Change> uint32_t walk(vorn_refcounted* record, work_stack* stack) {
-    uint32_t plain = 0;
+template <colour To, int Change> int walk(vorn_refcounted* record, work_stack* stack) {
+    int plain = 0;
     auto visit = [&](const vval* value) {
         if (value->is_counted()) {
             value->counted->refcount += Change;
@@ -237,7 +237,17 @@ template <colour To, int Change> uint32_t walk(vorn_refcounted* record, work_sta
         int count = 0;
         vorn_array* table = object.obj->handlers->get_gc(&object, &values, &count);
         for (int i = 0; i < count; ++i) visit(&values[i]);
-        if (table && !table->is_immutable() && repaint<To>(&table->gc)) visit_table(table);
+        if (!table || table->is_immutable()) break;
+        if (table != object.obj->properties) {
+            if (repaint<To>(&table->gc)) visit_table(table);
+            break;
+        }
+        // Arrays and other objects may share this table, so it is a record like any other. It adds nothing to the size.
+        table->gc.refcount += Change;
+        if (repaint<To>(&table->gc)) {
+            stack->push(&table->gc);
+            --plain;
+        }
         break;
     }
     default: break;

@@ -43,14 +43,11 @@ Frame* enter(vorn_generator* generator, vorn_generator* asked) {
     return caller;
 }
 
-// An exception comes out of the suspended yield: a new one, or the pending one.
-template <class Raise> void throw_at_yield(vorn_generator* generator, vorn_generator* asked, Raise raise) {
-    clear(&generator->values); // whatever is left of them, the exception comes first
-    Frame *frame = generator->execute_data, *caller = enter(generator, asked);
-    --frame->opline;
-    raise(frame);
-    if (frame->opline->opcode != VORN_HANDLE_EXCEPTION) ++frame->opline;
-    executor_globals.current_execute_data = caller;
+// The pending exception goes on in whoever has asked.
+void pass_exception_on() {
+    Frame* caller = executor_globals.current_execute_data;
+    if (!caller) vorn_throw_exception_internal(nullptr);
+    else if (caller->func && caller->func->is_user_code()) vm_rethrow(caller);
 }
 
 // ---- delegation ----
@@ -66,19 +63,30 @@ vorn_generator* stop_delegating(vorn_generator* generator) {
     if (parent && parent->node.child == generator) parent->node.child = nullptr;
     return parent;
 }
-// A generator ends, and with it those that only it kept waiting: the innermost first.
+// A generator ends, and with it those that only it kept waiting: the innermost first. They are cut off before any
+// script code runs, so that none can reach them.
 void leave_tree(vorn_generator* generator) {
+    vorn_generator* first = stop_delegating(generator);
+    // Those that still wait for this one may remember a root beyond it, and must not be led down to a stranger.
+    bool awaited = generator->std.gc.refcount > 1 && (generator->node.child || generator->node.shared);
+    if (first && awaited) {
+        first->node.shared = true;
+        first->node.child = nullptr;
+    }
     release(replace_root(generator, nullptr));
-    vorn_generator* at = generator;
-    while (at->node.parent && at->node.parent->std.gc.refcount == 1) {
-        at->node.parent->node.child = at;
-        at = at->node.parent;
+    vorn_generator* at = first;
+    if (at && !awaited && at->std.gc.refcount == 1) {
+        for (; at->node.parent; at = at->node.parent) {
+            if (at->node.root) release(replace_root(at, nullptr));
+            if (at->node.parent->std.gc.refcount > 1) break;
+            at->node.parent->node.child = at;
+        }
+        while (at != first) {
+            at = at->node.child;
+            release(stop_delegating(at));
+        }
     }
-    if (at == generator) return release(stop_delegating(generator));
-    while (at != generator) {
-        at = at->node.child;
-        release(stop_delegating(at));
-    }
+    release(first);
 }
 
 // The return value of one that has ended becomes that of the `yield from` that waited for it. Gives the old value.
@@ -91,34 +99,38 @@ vval receive_return_value(vorn_generator* generator, const vorn_generator* ended
     return old;
 }
 
-// Finds the generator that runs on behalf of `asked`. An exception may be pending afterwards, which comes out of its
-// `yield from` when it is resumed.
-vorn_generator* find_running(vorn_generator* asked) {
+// One whose frame is being released hasn't ended yet for those that wait: it is still in use.
+bool goes_on(const vorn_generator* generator) { return generator->execute_data || generator->flags & GEN_RUNNING; }
+
+// Moves the root that `asked` remembers to where the waiting ends now. Destructors may run, and change all that again.
+// What they throw is pending afterwards, and no frame has been sent to unwind for it.
+void move_root(vorn_generator* asked) {
     vorn_generator* at = asked->node.root ? asked->node.root : asked;
-    if (!at->execute_data) at = at->node.child ? at->node.child : asked;
-    while (at->node.parent && at->node.parent->execute_data) at = at->node.parent;
+    if (!goes_on(at)) at = at->node.child ? at->node.child : asked;
+    while (at->node.parent && goes_on(at->node.parent)) at = at->node.parent;
 
     vorn_generator *old_root = replace_root(asked, at), *ended = stop_delegating(at);
     vval old_value;
     old_value.set_undef();
-    if (ended && !has_exception()) {
-        if (!ended->retval.is_undef()) old_value = receive_return_value(at, ended);
-        else
-            throw_at_yield(at, asked, [](Frame*) {
-                vorn_throw_exception(vorn_ce_ClosedGeneratorException,
-                                     "Generator yielded from aborted, no return value available", 0);
-            });
-    }
-    vval_release(&old_value); // destructors may run from here on
+    if (ended && ended->retval.is_undef()) at->flags |= GEN_ABANDONED;
+    else if (ended) old_value = receive_return_value(at, ended);
+
+    Frame between{};
+    between.prev_execute_data = std::exchange(executor_globals.current_execute_data, &between);
+    vval_release(&old_value);
     release(ended);
     release(old_root);
-    return asked->node.parent ? asked->node.root : asked;
+    executor_globals.current_execute_data = between.prev_execute_data;
 }
 
+// The generator that runs on behalf of `asked`, which holds it.
 vorn_generator* running_for(vorn_generator* asked) {
-    if (!asked->node.parent) return asked;
-    vorn_generator* root = asked->node.root;
-    return root && root->execute_data && !root->node.parent ? root : find_running(asked);
+    while (asked->node.parent) {
+        vorn_generator* root = asked->node.root;
+        if (root && goes_on(root) && !root->node.parent) return root;
+        move_root(asked);
+    }
+    return asked;
 }
 
 // Moves on to the next value of what `yield from` drains; false at the end.
@@ -173,27 +185,70 @@ bool next_delegated_value(vorn_generator* generator) {
 // called it, so what it throws comes out there.
 bool drain(vorn_generator* generator, vorn_generator* asked) {
     Frame *caller = enter(generator, asked), *frame = generator->execute_data;
-    --frame->opline;
+    const vorn_op* next = frame->opline--;
     generator->flags |= GEN_RUNNING; // the iterator may try to resume it
     bool more = next_delegated_value(generator) && !has_exception();
-    generator->flags &= ~GEN_RUNNING;
     if (!more) clear(&generator->values);
-    if (has_exception()) vm_rethrow(frame);
-    else ++frame->opline;
+    generator->flags &= ~GEN_RUNNING;
+    frame->opline = next;
     executor_globals.current_execute_data = caller;
     return more;
 }
 
+// An exception comes out of the yield where the entered frame stands: the given one, the pending one, or the news that
+// the delegate has died.
+VM_COLD void throw_at_yield(vorn_generator* generator, vval* thrown) {
+    Frame* frame = generator->execute_data;
+    --frame->opline;
+    generator->flags &= ~GEN_ABANDONED;
+    clear(&generator->values); // whatever is left of them, the exception comes first
+    if (thrown) vorn_throw_exception_object(thrown);
+    else if (!has_exception())
+        vorn_throw_exception(vorn_ce_ClosedGeneratorException,
+                             "Generator yielded from aborted, no return value available", 0);
+    vm_rethrow(frame);
+}
+
 // Runs the frame up to its next yield or its end.
-void run(vorn_generator* generator, vorn_generator* asked) {
+VM_INLINE void run(vorn_generator* generator, vorn_generator* asked, bool throws, vval* thrown) {
     Frame* caller = enter(generator, asked);
     if (generator->frozen_call_stack) vorn_generator_restore_call_stack(generator);
     generator->flags |= GEN_RUNNING;
+    if (VORN_UNLIKELY(throws)) throw_at_yield(generator, thrown);
     vorn_execute_ex(generator->execute_data);
     generator->flags &= ~GEN_RUNNING;
     if (generator->execute_data && generator->execute_data->call)
         generator->frozen_call_stack = vorn_generator_freeze_call_stack(generator->execute_data);
     executor_globals.current_execute_data = caller;
+}
+
+// Runs until `asked` has a value or has ended. An exception that ends a delegate is thrown into the one that waited for
+// it; so is `thrown`, if given, whose holder moves along.
+void proceed(vorn_generator* asked, vval* thrown) {
+    for (;;) {
+        vorn_generator* generator = running_for(asked);
+        if (!asked->execute_data) break;
+        if (VORN_UNLIKELY(generator->flags & GEN_RUNNING)) {
+            vorn_throw_error(nullptr, "Cannot resume an already running generator");
+            break;
+        }
+        bool throws = thrown || has_exception() || generator->flags & GEN_ABANDONED;
+        if (VORN_LIKELY(!throws)) {
+            if (asked->flags & GEN_INITIALIZING && !generator->value.is_undef()) return; // somebody else started it
+            if (!generator->values.is_undef()) {
+                if (drain(generator, asked)) return;
+                throws = has_exception();
+            }
+        }
+        asked->flags &= ~GEN_AT_FIRST_YIELD;
+        run(generator, asked, throws, std::exchange(thrown, nullptr));
+
+        // Somebody waits for the end of this one, or this one for another one's values.
+        const Frame* frame = generator->execute_data;
+        if (frame ? (frame->opline - 1)->opcode != VORN_YIELD_FROM : generator == asked) break;
+    }
+    if (VORN_UNLIKELY(thrown)) vval_release(thrown);
+    if (has_exception()) pass_exception_on();
 }
 
 // ---- the end ----
@@ -233,20 +288,24 @@ bool is_unwinding(const Frame* f) {
 
 void generator_destroy_object(vorn_object* object) {
     vorn_generator* generator = as_generator(object);
-    clear(&generator->values);
+    if (generator->flags & GEN_RUNNING) return; // the script has ended inside it
+    // In a collection and at the end of a script, destructors can still reach it: it must not go on meanwhile.
+    generator->flags |= GEN_RUNNING;
     leave_tree(generator);
-
+    clear(&generator->values);
     Frame* frame = generator->execute_data;
-    if (!frame || !frame->func->has(VORN_FN_HAS_FINALLY_BLOCK) || compiler_globals.unclean_shutdown) return;
-    const vorn_try_catch_element* region = pending_finally(frame);
+    bool has_finally = frame && frame->func->has(VORN_FN_HAS_FINALLY_BLOCK) && !compiler_globals.unclean_shutdown;
+    const vorn_try_catch_element* region = has_finally ? pending_finally(frame) : nullptr;
+    if (region) release_unfinished(generator, frame, region->finally_op);
+    generator->flags &= ~GEN_RUNNING;
     if (!region) return;
+
     const vorn_op* opcodes = frame->func->op_array.opcodes;
-    release_unfinished(generator, frame, region->finally_op);
     vval* fast_call = frame->slot(opcodes[region->finally_end].op1);
     fast_call->obj = std::exchange(executor_globals.exception, nullptr);
     fast_call->aux = VORN_INVALID_INDEX; // nowhere to return to
     frame->opline = opcodes + region->finally_op;
-    generator->flags |= GEN_FORCED_CLOSE;
+    generator->flags = (generator->flags & ~(GEN_ABANDONED | GEN_INITIALIZING)) | GEN_FORCED_CLOSE;
     bool open = vorn_destruction_suspend();
     const vorn_op* before = executor_globals.instruction_before_exception;
     bool was_unwinding = is_unwinding(executor_globals.current_execute_data);
@@ -259,12 +318,12 @@ void generator_destroy_object(vorn_object* object) {
 
 void generator_free_object(vorn_object* object) {
     vorn_generator* generator = as_generator(object);
+    leave_tree(generator);
     vorn_generator_close(generator, false);
     clear(&generator->values);
     clear(&generator->value);
     clear(&generator->key);
     clear(&generator->retval);
-    leave_tree(generator);
     _efree(generator->gc_buffer);
     vorn_object_std_dtor(object);
 }
@@ -346,7 +405,7 @@ vorn_function* generator_get_constructor(vorn_object*) {
 
 // The first use runs it to its first yield.
 void generator_ensure_initialized(vorn_generator* generator) {
-    if (!generator->value.is_undef() || !generator->execute_data || generator->node.parent) return;
+    if (!generator->value.is_undef() || !generator->execute_data || generator->node.parent || has_exception()) return;
     generator->flags |= GEN_INITIALIZING;
     vorn_generator_resume(generator);
     generator->flags &= ~GEN_INITIALIZING;
@@ -396,13 +455,9 @@ void generator_send(Frame* frame, vval* result) {
     if (vorn_parse_parameters(frame->num_args(), "z", &value) != SUCCESS) return;
     vorn_generator* generator = this_generator(frame);
     generator_ensure_initialized(generator);
-    if (!generator->execute_data) return;
     vorn_generator* running = vorn_generator_current(generator);
-    if (running->send_target && !(running->flags & GEN_RUNNING)) {
-        vval sent;
-        vval_copy(&sent, value);
-        vval_replace(running->send_target, &sent);
-    }
+    if (!generator->execute_data || has_exception()) return;
+    if (running->send_target && !(running->flags & GEN_RUNNING)) vval_copy(running->send_target, value);
     vorn_generator_resume(generator);
     copy_current(result, generator, &vorn_generator::value);
 }
@@ -413,11 +468,9 @@ void generator_throw(Frame* frame, vval* result) {
     vval_copy(&thrown, exception);
     vorn_generator* generator = this_generator(frame);
     generator_ensure_initialized(generator);
-    if (!generator->execute_data) return vorn_throw_exception_object(&thrown);
-    vorn_generator* running = vorn_generator_current(generator);
-    if (running->flags & GEN_RUNNING) vval_release(&thrown); // resuming it says what is wrong
-    else throw_at_yield(running, generator, [&thrown](Frame*) { vorn_throw_exception_object(&thrown); });
-    vorn_generator_resume(generator);
+    vorn_generator_current(generator);
+    if (!generator->execute_data || has_exception()) return vorn_throw_exception_object(&thrown);
+    proceed(generator, &thrown);
     copy_current(result, generator, &vorn_generator::value);
 }
 
@@ -524,35 +577,7 @@ void vorn_register_generator_ce() {
 }
 
 void vorn_generator_resume(vorn_generator* asked) {
-    for (;;) {
-        vorn_generator* generator = running_for(asked);
-        if (!generator->execute_data) return;
-        if (generator->flags & GEN_RUNNING)
-            return vorn_throw_error(nullptr, "Cannot resume an already running generator");
-        if ((asked->flags & GEN_INITIALIZING) && !generator->value.is_undef() && !has_exception())
-            return; // somebody else started it
-        if (!generator->values.is_undef() && drain(generator, asked)) return;
-
-        asked->flags &= ~GEN_AT_FIRST_YIELD;
-        run(generator, asked);
-
-        if (has_exception()) {
-            if (generator == asked) {
-                vorn_generator_close(generator, false);
-                Frame* caller = executor_globals.current_execute_data;
-                if (!caller) vorn_throw_exception_internal(nullptr);
-                else if (caller->func && caller->func->is_user_code()) vm_rethrow(caller);
-                return;
-            }
-            generator = running_for(asked); // waits for what has just ended
-            throw_at_yield(generator, asked, vm_rethrow);
-            continue;
-        }
-        // Somebody waits for the return value, or the generator for another one's values.
-        bool returned = generator != asked && !generator->retval.is_undef();
-        const Frame* frame = generator->execute_data;
-        if (!returned && !(frame && (frame->opline - 1)->opcode == VORN_YIELD_FROM)) return;
-    }
+    if (!has_exception()) proceed(asked, nullptr);
 }
 
 void vorn_generator_close(vorn_generator* generator, bool finished) {
@@ -607,12 +632,19 @@ void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from) {
     generator->node.parent = from;
 }
 
+bool vorn_generator_waits_for(const vorn_generator* generator, const vorn_generator* other) {
+    if (other->node.child || other->node.shared)
+        while (generator->node.parent) generator = generator->node.parent;
+    return generator == other;
+}
+
 vorn_generator* vorn_generator_update_current(vorn_generator* asked) {
-    bool pending = executor_globals.exception;
-    vorn_generator* running = find_running(asked);
-    if (pending || !has_exception()) return running;
-    vorn_generator_resume(asked); // to where its answer to the exception takes it
-    return vorn_generator_current(asked);
+    for (bool pending = has_exception();;) {
+        vorn_generator* running = running_for(asked);
+        if (has_exception() && !pending) pass_exception_on();
+        if (has_exception() || (running->flags & (GEN_ABANDONED | GEN_RUNNING)) != GEN_ABANDONED) return running;
+        proceed(asked, nullptr); // to where its answer to the exception takes it
+    }
 }
 
 // A backtrace meets the placeholder behind the frame that runs: there the waiting generators are linked in, each called
@@ -621,10 +653,11 @@ vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* fra
     if (frame->func || !frame->This.is_object() || frame->This.obj->ce != vorn_ce_generator) return frame;
     vorn_generator* generator = as_generator(frame->This.obj);
     Frame* caller = frame->prev_execute_data;
-    for (vorn_generator* root = generator->node.root;; generator = generator->node.parent) {
+    for (; generator && generator->execute_data && !(generator->flags & GEN_RUNNING);
+         generator = generator->node.parent) {
         generator->execute_data->prev_execute_data = caller;
         caller = generator->execute_data;
-        if (!generator->node.parent || generator->node.parent == root) return caller;
     }
+    return caller == frame->prev_execute_data ? frame : caller;
 }
 }

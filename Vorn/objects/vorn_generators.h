@@ -14,10 +14,11 @@ struct vorn_generator_node {
 };
 
 enum vorn_generator_flag : uint8_t {
-    GEN_RUNNING = 0x1,
+    GEN_RUNNING = 0x1, // from entering its frame until that is left, or wholly released
     GEN_FORCED_CLOSE = 0x2,
     GEN_AT_FIRST_YIELD = 0x4,
     GEN_INITIALIZING = 0x8,
+    GEN_ABANDONED = 0x10, // its delegate has ended without a value: an exception comes out of `yield from` next
 };
 
 struct vorn_generator {
@@ -43,16 +44,18 @@ extern vorn_class_entry* vorn_ce_generator;
 extern vorn_class_entry* vorn_ce_ClosedGeneratorException;
 
 void vorn_register_generator_ce();
-void vorn_generator_resume(vorn_generator* generator);
+void vorn_generator_resume(vorn_generator* generator); // does nothing while an exception is pending
 void vorn_generator_close(vorn_generator* generator, bool finished);
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame);
 void vorn_generator_restore_call_stack(vorn_generator* generator);
 void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from); // takes over a holder of `from`
+bool vorn_generator_waits_for(const vorn_generator* generator, const vorn_generator* other); // or is that one itself
 vorn_generator* vorn_generator_update_current(vorn_generator* generator);
 vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame);
 }
 
-// Who runs when this one is resumed. May have to hand over a return value, or even throw, first.
+// Who runs when this one is resumed. May have to hand over a return value first, or let one whose delegate has died
+// answer that: any script code may run, the generator may have ended afterwards, and an exception may be pending.
 inline vorn_generator* vorn_generator_current(vorn_generator* generator) {
     if (!generator->node.parent) return generator;
     vorn_generator* root = generator->node.root;

@@ -179,9 +179,10 @@ void vorn_class_init_statics(vorn_class_entry* ce) {
     if (ce->parent) vorn_class_init_statics(ce->parent);
     vval* table = ce->static_members_table = emalloc_array<vval>(ce->default_static_members_count);
     for (int32_t i = 0; i < ce->default_static_members_count; ++i) {
-        const vval* initial = &ce->default_static_members_table[i];
-        if (initial->is_indirect()) table[i].set_indirect(vval_follow(&ce->parent->static_members_table[i]));
-        else vval_copy_to_request(&table[i], initial);
+        vval* initial = &ce->default_static_members_table[i];
+        if (initial->is_indirect() && ce->parent) // a disabled class has lost it
+            table[i].set_indirect(vval_follow(&ce->parent->static_members_table[i]));
+        else vval_copy_to_request(&table[i], vval_follow(initial));
     }
 }
 

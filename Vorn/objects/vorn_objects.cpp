@@ -275,13 +275,7 @@ void vorn_objects_clone_members(vorn_object* to, vorn_object* from) {
 
 void vorn_separate_properties(vorn_object* object) {
     vorn_array* shared = object->properties;
-    vorn_array* own;
-    if (object->ce->default_properties_count) { // a plain duplicate holds values where this one points to the slots
-        own = vorn_new_array(shared->count);
-        copy_properties(own, object, shared, object);
-    } else {
-        own = vorn_array_dup(shared);
-    }
+    vorn_array* own = object->ce->default_properties_count ? vorn_array_dup_indirect(shared) : vorn_array_dup(shared);
     if (!shared->is_immutable()) --shared->gc.refcount;
     object->properties = own;
 }

@@ -254,8 +254,7 @@ vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count) {
 vorn_array* vorn_property_cells(vorn_object* self, vval** table, int* count) {
     *table = nullptr;
     *count = 0;
-    if (vorn_array* properties = self->properties)
-        return properties->is_immutable() ? properties : vorn_own_properties(self);
+    if (self->properties) return self->properties;
     *table = self->slots();
     *count = self->ce->default_properties_count;
     return nullptr;

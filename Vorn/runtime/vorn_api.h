@@ -40,6 +40,8 @@ vorn_string* vorn_resolve_method_name(vorn_class_entry* ce, vorn_function* funct
 bool vorn_is_callable_ex(vval* callable, vorn_object* object, uint32_t flags, vorn_string** name,
                          vorn_fcall_info_cache* cache, char** error);
 bool vorn_is_callable(vval* callable, uint32_t flags, vorn_string** name);
+// A copy with a holder, in which no reference is left: whatever script code does, it goes on naming the same.
+void vorn_hold_callable(vval* to, const vval* callable);
 bool vorn_make_callable(vval* callable, vorn_string** name);
 int vorn_fcall_info_init(vval* callable, uint32_t flags, vorn_fcall_info* call, vorn_fcall_info_cache* cache,
                          vorn_string** name, char** error);

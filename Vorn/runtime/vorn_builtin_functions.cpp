@@ -144,6 +144,7 @@ void fn_each(vorn_execute_data* frame, vval* return_value) {
         vval_separate(value);
         table = value->arr;
     } else if (value->is_object() && value->obj->handlers->get_properties) {
+        if (value->obj->properties) vorn_own_properties(value->obj);
         table = value->obj->handlers->get_properties(value);
     }
     if (!table) return vorn_error(E_WARNING, "Variable passed to each() is not an array or object");
@@ -172,12 +173,13 @@ void fn_each(vorn_execute_data* frame, vval* return_value) {
 constexpr int USER_MODULE = 0x7fffff; // module number of constants that scripts define
 
 constexpr const char not_constant[] = "Constants may only evaluate to scalar values, arrays or resources";
+constexpr const char too_deep[] = "Constants cannot be nested that deep";
 
 // Why an array can't be a constant, or null. Script code can't run meanwhile, so that the marks are gone after it.
 const char* why_not_constant(vorn_array* array) {
     if (array->is_immutable()) return nullptr;
     if (array->gc.has(GC_FLAG_PROTECTED)) return "Constants cannot be recursive arrays";
-    if (vorn_stack_is_short()) return "Constants cannot be nested that deep";
+    if (vorn_stack_is_short()) return too_deep;
     array->gc.type_word |= GC_FLAG_PROTECTED;
     const char* reason = nullptr;
     for (vorn_hash_bucket& element : vorn_each(array)) {
@@ -190,19 +192,27 @@ const char* why_not_constant(vorn_array* array) {
     return reason;
 }
 
-// A copy that shares no array and no reference with the original.
-void copy_constant(vval* to, vval* from) {
+// A copy that shares no array and no reference with the original. False, and no copy, when the stack is too short.
+bool copy_constant(vval* to, vval* from) {
     from = vval_deref(vval_follow(from));
-    if (!from->is_array() || from->arr->is_immutable()) return vval_copy(to, from);
+    if (!from->is_array() || from->arr->is_immutable()) {
+        vval_copy(to, from);
+        return true;
+    }
+    if (vorn_stack_is_short()) return false;
     vorn_array* copy = vorn_new_array(vorn_hash_num_elements(from->arr));
     for (vorn_hash_bucket& element : vorn_each(from->arr)) {
         if (vval_follow(&element.val)->is_undef()) continue;
         vval value;
-        copy_constant(&value, &element.val);
+        if (!copy_constant(&value, &element.val)) {
+            vorn_array_destroy(copy);
+            return false;
+        }
         if (element.key) vorn_hash_add_new(copy, element.key, &value);
         else vorn_hash_index_add_new(copy, element.h, &value);
     }
     to->set_new_array(copy);
+    return true;
 }
 
 // The value that a constant gets; false with a warning when it can't be one.
@@ -222,7 +232,7 @@ bool constant_value(vval* value, vval* result) {
         vval_release(&answer);
     } else if (value->tag >= VVAL_NULL && value->tag <= VVAL_RESOURCE) {
         reason = value->is_array() ? why_not_constant(value->arr) : nullptr;
-        if (!reason) copy_constant(result, value);
+        if (!reason && !copy_constant(result, value)) reason = too_deep;
     }
     if (reason && !executor_globals.exception) vorn_error(E_WARNING, "%s", reason);
     return !reason;

@@ -305,10 +305,37 @@ bool vorn_is_callable_ex(vval* callable, vorn_object* object, uint32_t flags, vo
     if (error) *error = nullptr;
     vorn_fcall_info_cache* found = cache ? cache : &own;
     *found = {};
-    bool result = resolution{found, flags, error}.resolve(callable, object);
-    if (name) *name = vorn_get_callable_name_ex(callable, object);
+    vval held; // an autoloader may empty the variable
+    vorn_hold_callable(&held, callable);
+    resolution attempt{found, flags, error};
+    bool result = attempt.resolve(&held, object);
+    if (name) *name = vorn_get_callable_name_ex(&held, object);
+    // The answer holds nothing, so it must not name an object that goes with the copy.
+    vorn_object* bound = found->object;
+    if (bound) ++bound->gc.refcount;
+    vval_release_nogc(&held);
+    if (bound && VORN_UNLIKELY(--bound->gc.refcount == 0)) {
+        release_function(found->function_handler);
+        *found = {};
+        result = attempt.refuse("first array member is not a valid class name or object");
+        rc_dtor_func(&bound->gc);
+    }
     if (!cache) release_function(own.function_handler);
     return result;
+}
+
+void vorn_hold_callable(vval* to, const vval* callable) {
+    vval_copy_deref(to, callable);
+    if (!to->is_array() || !to->is_counted() || to->arr->count != 2) return;
+    const vval *owner = vorn_hash_index_find(to->arr, 0), *method = vorn_hash_index_find(to->arr, 1);
+    if (!owner || !method || (!owner->is_reference() && !method->is_reference())) return;
+    --to->arr->gc.refcount;
+    array_init(to, 2);
+    for (const vval* member : {owner, method}) {
+        vval value;
+        vval_copy_deref(&value, member);
+        vorn_hash_next_index_insert_new(to->arr, &value);
+    }
 }
 
 bool vorn_is_callable(vval* callable, uint32_t flags, vorn_string** name) {
@@ -369,7 +396,7 @@ int vorn_fcall_info_init(vval* callable, uint32_t flags, vorn_fcall_info* call, 
     *call = {};
     call->size = sizeof *call;
     vval_move(&call->function_name, callable);
-    call->object = cache->object;
+    call->object = cache ? cache->object : nullptr;
     call->no_separation = true;
     return SUCCESS;
 }

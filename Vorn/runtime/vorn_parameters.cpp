@@ -142,12 +142,7 @@ bool has_nul(const vorn_string* text) { return std::strlen(text->bytes) != text-
 
 // Properties to be changed must be the object's alone.
 vorn_array* properties_of(vval* object, bool writable) {
-    vorn_array*& own = object->obj->properties;
-    if (writable && own && own->gc.refcount > 1) {
-        vorn_array* shared = own;
-        own = vorn_array_dup(shared);
-        if (!shared->is_immutable()) --shared->gc.refcount;
-    }
+    if (writable && object->obj->properties) vorn_own_properties(object->obj);
     return object->obj->handlers->get_properties ? object->obj->handlers->get_properties(object) : nullptr;
 }
 
@@ -394,19 +389,10 @@ vorn_array* vorn_convert_arg_elements(vval* arg, vorn_arg_place place, bool writ
 
 // [&$object, 'method']: what is called may empty the variable. The argument gets an array that holds the object itself.
 static vval* hold_callable(vval* arg) {
-    vval* value = vval_deref(arg);
-    if (!value->is_array()) return value;
-    vval* target = vorn_hash_index_find(value->arr, 0);
-    if (!target || !target->is_reference()) return value;
-    vval held;
-    held.set_new_array(vorn_new_array(2));
-    for (vorn_hash_bucket& b : vorn_each(value->arr)) {
-        vval element;
-        vval_copy_deref(&element, &b.val);
-        if (b.key) vorn_hash_add_new(held.arr, b.key, &element);
-        else vorn_hash_index_add_new(held.arr, b.h, &element);
-    }
-    vval_replace(arg, &held);
+    if (!arg->is_array() && !arg->is_reference()) return arg;
+    vval given = *arg;
+    vorn_hold_callable(arg, &given);
+    vval_release_nogc(&given);
     return arg;
 }
 
@@ -602,6 +588,18 @@ spec_counts count_letters(const char* spec) {
     return counts;
 }
 
+// The arguments have ended before the mark for further ones: there are none. Letters on the way keep their defaults.
+void clear_rest(const char* spec, destinations* to) {
+    for (char letter = 0; *spec != '*' && *spec != '+'; ++spec) {
+        int passed = 0;
+        if (*spec == '!') passed = std::strchr("lLdb", letter) != nullptr;
+        else if (*spec != '|' && *spec != '/') passed = std::strchr("spfO", letter = *spec) ? 2 : 1;
+        while (passed-- > 0) to->next<void>();
+    }
+    *to->next<vval*>() = nullptr;
+    *to->next<int>() = 0;
+}
+
 int parse_all(int flags, uint32_t count, const char* spec, destinations* to) {
     spec_counts counts = count_letters(spec);
     int n = static_cast<int>(count);
@@ -630,6 +628,7 @@ int parse_all(int flags, uint32_t count, const char* spec, destinations* to) {
         }
         ++i;
     }
+    if (counts.max < 0 && !rest) clear_rest(spec, to);
     return SUCCESS;
 }
 

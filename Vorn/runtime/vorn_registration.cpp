@@ -1,9 +1,12 @@
 // Functions and classes that native code brings.
 #include <cstdlib>
+#include <utility>
 
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_inheritance.h"
+#include "Vorn/objects/vorn_interfaces.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_opcodes.h"
 #include "vorn_api.h"
 
 namespace {
@@ -406,16 +409,56 @@ int vorn_disable_function(const char* name, size_t length) {
     function->common.arg_count = 0;
     function->common.required_arg_count = 0;
     function->common.arg_info = nullptr;
+    vorn_set_function_arg_flags(function);
     function->internal.handler = vif_display_disabled_function;
     return SUCCESS;
 }
 
-static vorn_object* vorn_disabled_class_create(vorn_class_entry* ce) {
-    vorn_object* object = vorn_objects_new(ce);
-    for (int32_t n = 0; n < ce->default_properties_count; ++n) object->slots()[n].set_undef();
+// A disabled class loses all that scripts could use, but nothing that native code relies on. Its objects keep their
+// record and handlers, and are like any whose constructor never ran; the records of its methods stay for the native
+// subclasses that point to them.
+namespace {
+
+struct disabled_class {
+    disabled_class* next;
+    const vorn_class_entry* ce;
+    vorn_object* (*create_object)(vorn_class_entry* ce);
+    vorn_array methods;
+};
+disabled_class* disabled_classes;
+
+// What was kept of this class, or of the disabled one that it descends from.
+const disabled_class* find_disabled(const vorn_class_entry* ce) {
+    for (; ce; ce = ce->parent)
+        for (const disabled_class* kept = disabled_classes; kept; kept = kept->next)
+            if (kept->ce == ce) return kept;
+    return nullptr;
+}
+
+// The script's error handler hears of `new` only: native code that makes an object expects no script code to run.
+void report_disabled(const vorn_class_entry* ce) {
+    const vorn_execute_data* frame = executor_globals.current_execute_data;
+    bool by_script = frame && frame->func && frame->func->is_user_code() && frame->opline->opcode == VORN_NEW;
+    vval handler = executor_globals.user_error_handler;
+    if (!by_script) executor_globals.user_error_handler.set_undef();
     vorn_error(E_WARNING, "%s() has been disabled for security reasons", ce->name->bytes);
+    if (by_script) return;
+    if (executor_globals.user_error_handler.is_undef()) executor_globals.user_error_handler = handler;
+    else vval_release(&handler); // an output handler installed another one
+}
+
+vorn_object* vorn_disabled_class_create(vorn_class_entry* ce) {
+    report_disabled(ce);
+    auto create = find_disabled(ce)->create_object;
+    vorn_object* object = create ? create(ce) : vorn_objects_make(ce);
+    vval none;
+    none.set_undef();
+    for (int32_t n = 0; n < ce->default_properties_count; ++n) vval_replace(&object->slots()[n], &none);
+    if (object->properties) object->properties->flags |= HASH_FLAG_HAS_EMPTY_IND;
     return object;
 }
+
+} // namespace
 
 int vorn_disable_class(const char* name, size_t length) {
     static const vorn_function_entry no_methods[] = {function_table_end};
@@ -423,14 +466,24 @@ int vorn_disable_class(const char* name, size_t length) {
     auto* ce = vorn_hash_find_ptr<vorn_class_entry>(compiler_globals.class_table, key);
     vorn_string_release(key);
     if (!ce) return FAILURE;
+    // An interface has no objects, and native code counts on the methods that it demands.
+    if (ce->has(VORN_CLASS_INTERFACE) || ce->create_object == vorn_disabled_class_create) return SUCCESS;
 
+    auto* kept = static_cast<disabled_class*>(__vorn_malloc(sizeof(disabled_class)));
+    *kept = {disabled_classes, ce, ce->create_object, ce->function_table};
+    disabled_classes = kept;
+    vorn_hash_init(&ce->function_table, 8, vorn_function_dtor, true);
+
+    bool refuses_storage = ce->unserialize == vorn_class_unserialize_deny;
     if (ce->num_interfaces) std::free(ce->interfaces);
+    std::free(ce->iterator_methods);
     vorn_clear_class_hooks(ce);
     ce->info.internal.module = nullptr;
     ce->info.internal.builtin_functions = no_methods;
-    for (const vorn_hash_bucket& bucket : vorn_each(&ce->function_table))
-        if (bucket.val.func->common.scope == ce) bucket.val.func->common.scope = nullptr; // frees its types as well
-    vorn_hash_clean(&ce->function_table);
     ce->create_object = vorn_disabled_class_create;
+    if (refuses_storage) { // or stored data could make an object that only the engine may make
+        ce->serialize = vorn_class_serialize_deny;
+        ce->unserialize = vorn_class_unserialize_deny;
+    }
     return SUCCESS;
 }

@@ -221,7 +221,7 @@ struct SendUnpack {
         vval* operand = op->op1_type == OPERAND_CONST ? operand1<Kind::Const>(f, op) : f->slot(op->op1);
         vval* value = vval_deref(operand);
         if (value->is_array()) unpack_array(f, op, value);
-        else if (value->is_object() && value->obj->ce->get_iterator) unpack_object(f, value->obj, value);
+        else if (value->is_object() && value->obj->ce->get_iterator) unpack_object(f, value);
         else {
             if (op->op1_type == OPERAND_CV && value->is_undef()) report_undefined_variable(f, op->op1);
             vorn_error(E_WARNING, "Only arrays and Traversables can be unpacked");
@@ -263,24 +263,24 @@ struct SendUnpack {
         }
     }
 
-    static void unpack_object(Frame* f, vorn_object* object, vval* value) {
-        vorn_class_entry* ce = object->ce;
-        vorn_iterator* iter = ce->get_iterator(ce, value, 0);
+    static void unpack_object(Frame* f, const vval* object) {
+        vorn_class_entry* ce = object->obj->ce;
+        vorn_iterator* iter = vm_get_iterator(object, false);
         if (!iter) {
             if (!executor_globals.exception)
                 vorn_throw_exception_ex(nullptr, 0, "Object of type %s did not create an Iterator", ce->name->bytes);
             return;
         }
         const vorn_iterator_funcs* funcs = iter->funcs;
-        if (funcs->rewind) funcs->rewind(iter);
+        if (funcs->rewind && !has_exception()) funcs->rewind(iter);
         while (!has_exception() && funcs->valid(iter) == SUCCESS && !has_exception()) {
             vval* current = funcs->get_current_data(iter);
-            if (has_exception()) break;
-            if (funcs->get_current_key && !has_integer_key(iter)) break;
+            if (!current || has_exception()) break;
             reserve_arguments(f, 1);
             uint32_t n = f->call->num_args() + 1;
-            vval* arg = next_argument(f);
-            vval_copy_deref(arg, current);
+            // The value is taken first: the method that gives the key may move it.
+            vval_copy_deref(next_argument(f), current->is_undef() ? &executor_globals.null_value : current);
+            if (funcs->get_current_key && !has_integer_key(iter)) break;
             if (vorn_arg_mode(f->call->func, n) == SEND_BY_REFERENCE) {
                 auto [class_name, separator] = prefix_of(f->call->func);
                 vorn_error(E_WARNING,
@@ -289,7 +289,7 @@ struct SendUnpack {
                            static_cast<int>(n), class_name, separator, name_of(f->call->func));
                 vm_make_reference(f->call->arg(n));
             }
-            funcs->move_forward(iter);
+            if (!has_exception()) funcs->move_forward(iter);
         }
         vorn_iterator_dtor(iter);
     }
@@ -312,15 +312,18 @@ struct SendArray {
         vval* value = vval_deref(operand);
         if (op->op1_type == OPERAND_CV && value->is_undef()) value = report_undefined_variable(f, op->op1);
         f->call->This.num_args = 0;
-        if (value->is_array()) send(f, op, value->arr);
-        else neutralise(f, value);
+        vval held; // warnings and the conversion of the length run script code
+        vval_copy(&held, value);
+        if (held.is_array()) send(f, op, held.arr);
+        else neutralise(f, &held);
+        vval_release_nogc(&held);
         if (op->op2_type & OPERAND_TMPVAR) vval_release_nogc(f->slot(op->op2));
         if (op->op1_type & OPERAND_TMPVAR) vval_release_nogc(operand);
         return has_exception() ? vm_rethrow(f) : op + 1;
     }
 
     static void send(Frame* f, Next op, vorn_array* array) {
-        int64_t count = vorn_hash_num_elements(array), skip = 0, length = count;
+        int64_t count = vorn_array_count(array), skip = 0, length = count;
         if (op->op2_type != OPERAND_UNUSED) {
             vval* wanted = op->op2_type == OPERAND_CONST ? operand2<Kind::Const>(f, op) : f->slot(op->op2);
             skip = op->extended_value;
@@ -330,22 +333,18 @@ struct SendArray {
         }
         if (length <= 0) return;
         reserve_arguments(f, static_cast<uint32_t>(length));
-        // Warnings may run script code: the array stays.
-        vval held;
-        held.set_array(array);
-        vval_hold(&held);
         int64_t position = 0;
         for (vorn_hash_bucket& b : vorn_each(array)) {
-            if (position++ < skip) continue;
+            const vval* element = vval_follow(&b.val);
+            if (element->is_undef() || position++ < skip) continue;
             if (position - skip > length) break;
             const vorn_function* function = f->call->func;
             uint32_t n = f->call->num_args() + 1, mode = vorn_arg_mode(function, n);
             vval* arg = next_argument(f);
-            if (mode || function->has(VORN_FN_TRAMPOLINE)) vval_copy(arg, &b.val);
-            else vval_copy_deref(arg, &b.val);
-            if (mode == SEND_BY_REFERENCE && !b.val.is_reference()) report_value_for_reference(function, n);
+            if (mode || function->has(VORN_FN_TRAMPOLINE)) vval_copy(arg, element);
+            else vval_copy_deref(arg, element);
+            if (mode == SEND_BY_REFERENCE && !element->is_reference()) report_value_for_reference(function, n);
         }
-        vval_release(&held);
     }
 
     // The call goes on with a function that does nothing.

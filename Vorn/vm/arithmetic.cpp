@@ -9,8 +9,7 @@ using BinaryFunction = int (*)(vval* result, vval* op1, vval* op2);
 
 // The slow part of every operator: undefined variables are reported, the operator's function does the rest.
 template <BinaryFunction Function, Kind A, Kind B> VM_COLD Next general(Frame* f, Next op) {
-    vval* a = defined<A>(f, operand1<A>(f, op), op->op1);
-    vval* b = defined<B>(f, operand2<B>(f, op), op->op2);
+    auto [a, b] = defined_operands<A, B>(f, op);
     Function(result(f, op), a, b);
     free_operand<A>(operand1<A>(f, op));
     free_operand<B>(operand2<B>(f, op));

@@ -10,10 +10,8 @@ namespace {
 enum : uint32_t { BY_REFERENCE = 1, NOT_PACKED = 2, SIZE_SHIFT = 2 };
 
 void take_reference(Frame* f, Next op, vval* value) {
-    vval *operand = f->slot(op->op1), *variable = vval_follow(operand);
-    if (variable->is_undef()) variable->set_null();
-    if (!variable->is_reference()) vm_make_reference(variable);
-    vval_copy(value, variable);
+    vval* operand = f->slot(op->op1);
+    vval_copy(value, vm_as_reference(vval_follow(operand)));
     if (op->op1_type == OPERAND_VAR) vval_release_nogc(operand);
 }
 

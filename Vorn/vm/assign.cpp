@@ -154,9 +154,7 @@ struct MakeRef {
             vval_move(result(f, op), operand);
             return op + 1;
         }
-        if (variable->is_undef()) variable->set_null();
-        if (!variable->is_reference()) vm_make_reference(variable);
-        vval_copy(result(f, op), variable);
+        vval_copy(result(f, op), vm_as_reference(variable));
         return op + 1;
     }
 };

@@ -8,14 +8,6 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/objects/vorn_generators.h"
 
-void vm_discard_call(Frame* call) {
-    release_args(call);
-    vorn_function* function = call->func;
-    release_callee(call);
-    if (function->has(VORN_FN_TRAMPOLINE)) free_trampoline(function);
-    vm_pop_frame(call);
-}
-
 VM_COLD Next vm_rethrow(Frame* f) {
     if (f->opline->opcode != VORN_HANDLE_EXCEPTION) {
         executor_globals.instruction_before_exception = f->opline;
@@ -88,6 +80,14 @@ Next leave_script(Frame* f) {
 }
 
 } // namespace
+
+void vm_discard_call(Frame* call) {
+    release_args(call);
+    vorn_function* function = call->func;
+    if (function->has(VORN_FN_TRAMPOLINE)) free_trampoline(function);
+    release_this(call); // the function may lie in the closure that goes
+    vm_pop_frame(call);
+}
 
 Next vm_leave(Frame* f) {
     if (!f->has(FRAME_CODE)) return leave_function(f);
@@ -272,10 +272,7 @@ struct ReturnByRef {
         vval* cell = vval_follow(value);
         if (cell == &executor_globals.null_value) return by_value<A>(f, cell);
         if (cell->is_undef()) cell->set_null();
-        if (ret) {
-            if (!cell->is_reference()) vm_make_reference(cell);
-            vval_copy(ret, cell);
-        }
+        if (ret) vval_copy(ret, vm_as_reference(cell));
         if constexpr (A == Kind::Var)
             if (!value->is_indirect()) vval_release_nogc(value);
         return vm_leave(f);

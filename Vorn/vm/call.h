@@ -96,6 +96,12 @@ Frame* vm_prepare_string_call(vorn_string* callable, uint32_t num_args);
 Frame* vm_prepare_array_call(vorn_array* callable, uint32_t num_args);
 Frame* vm_prepare_object_call(vval* callable, uint32_t num_args);
 
+// Reports that calls nest too deeply on the machine's stack, which ends the script.
+VM_COLD void vm_nested_too_deep();
+
+// The iterator of an object whose class has the hook, or null. The hook may empty the variable that has the object.
+vorn_iterator* vm_get_iterator(const vval* object, bool by_reference);
+
 // "Class::", or nothing, for messages.
 struct function_prefix {
     const char* class_name;

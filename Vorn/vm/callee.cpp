@@ -77,8 +77,10 @@ Frame* push_dynamic(vorn_function* function, uint32_t num_args, uint32_t info, v
 }
 
 Frame* prepare_class_method(vorn_string* class_name, vorn_string* method, uint32_t num_args) {
+    vorn_string_copy(method); // the autoloader may empty the variable that has it
     vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, CLASS_FETCH_EXCEPTION);
     vorn_function* function = ce ? require_static_method(ce, method, nullptr) : nullptr;
+    vorn_string_release(method);
     return function && admit_static_call(function) ? push_dynamic(function, num_args, 0, ce) : nullptr;
 }
 
@@ -228,6 +230,7 @@ struct InitDynamicCall {
         free_operand<B>(operand);
         if (!call) return resume_at(f);
         if (is_tmpvar(B) && has_exception()) { // a destructor threw
+            call->This.num_args = 0;           // nothing is sent yet
             vm_discard_call(call);
             return vm_rethrow(f);
         }
@@ -240,19 +243,21 @@ struct InitUserCall {
     template <Kind B>
     requires(B != Kind::None) static Next run(Frame* f, Next op) {
         f->opline = op;
-        vval *operand = operand2<B>(f, op), *callable = defined<B>(f, operand, op->op2);
+        vval *operand = operand2<B>(f, op), callable;
+        vorn_hold_callable(&callable, defined<B>(f, operand, op->op2));
+        free_operand<B>(operand);
         vorn_fcall_info_cache found{};
         char* error = nullptr;
         vorn_function* function;
         uint32_t info = FRAME_DYNAMIC;
         void* self = nullptr;
-        if (vorn_is_callable_ex(callable, nullptr, 0, nullptr, &found, &error)) {
+        if (vorn_is_callable_ex(&callable, nullptr, 0, nullptr, &found, &error)) {
             function = found.function_handler;
             if (error) { // the one soft error
                 _efree(error);
                 vorn_report_static_call_of_instance_method(function);
                 if (has_exception()) {
-                    free_operand<B>(operand);
+                    vval_release_nogc(&callable);
                     return resume_at(f);
                 }
             }
@@ -275,14 +280,14 @@ struct InitUserCall {
                                      operand1<Kind::Const>(f, op)->str->bytes, error ? error : "");
             if (error) _efree(error);
             if (has_exception()) {
-                free_operand<B>(operand);
+                vval_release_nogc(&callable);
                 return resume_at(f);
             }
             function = &vorn_pass_function; // arguments and call still run; the result is null
         }
         Frame* call = vm_push_frame(info, function, op->extended_value, self);
         call->This.num_args = 0; // nothing is sent yet
-        free_operand<B>(operand);
+        vval_release_nogc(&callable);
         if (has_exception()) {
             vm_discard_call(call);
             return vm_rethrow(f);
@@ -336,10 +341,12 @@ struct InitMethodCall {
             if constexpr (A == Kind::None) {
                 vorn_throw_error(nullptr, "Using $this when not in object context");
             } else {
+                vorn_string_copy(name); // the notice may empty the variable that has it
                 value = defined<A>(f, value, op->op1);
                 if (!executor_globals.exception)
                     vorn_throw_error(nullptr, "Call to a member function %s() on %s", name->bytes,
                                      vorn_get_type_by_const(value->tag));
+                vorn_string_release(name);
             }
             return fail<A, B>(f, op);
         }
@@ -513,8 +520,7 @@ struct New {
         }
         if (!constructor) {
             if (op->extended_value == 0 && op[1].opcode == VORN_DO_FCALL) return op + 2;
-            link_call(f, vm_push_frame(0, &vorn_pass_function, op->extended_value, nullptr));
-            return op + 1;
+            constructor = &vorn_pass_function; // its call holds the object while the arguments are evaluated
         }
         vm_ensure_run_time_cache(constructor);
         ++object->obj->gc.refcount;

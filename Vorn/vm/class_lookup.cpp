@@ -89,12 +89,15 @@ vorn_class_entry* vorn_lookup_class(vorn_string* name) { return vorn_lookup_clas
 
 vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, const vval* key, uint32_t flags) {
     if (flags & CLASS_FETCH_NO_AUTOLOAD) return vorn_lookup_class_ex(name, key, 0);
+    vorn_string_copy(name); // the autoloader may empty the variable that has it
     vorn_class_entry* ce = vorn_lookup_class_ex(name, key, 1);
-    if (ce || flags & CLASS_FETCH_SILENT || executor_globals.exception) return ce;
-    uint32_t kind = flags & CLASS_FETCH_MASK;
-    const char* what = kind == CLASS_FETCH_INTERFACE ? "Interface" : kind == CLASS_FETCH_TRAIT ? "Trait" : "Class";
-    report_class_fetch_error(flags, "%s '%s' not found", what, name->bytes);
-    return nullptr;
+    if (!ce && !(flags & CLASS_FETCH_SILENT) && !executor_globals.exception) {
+        uint32_t kind = flags & CLASS_FETCH_MASK;
+        const char* what = kind == CLASS_FETCH_INTERFACE ? "Interface" : kind == CLASS_FETCH_TRAIT ? "Trait" : "Class";
+        report_class_fetch_error(flags, "%s '%s' not found", what, name->bytes);
+    }
+    vorn_string_release(name);
+    return ce;
 }
 
 vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags) {

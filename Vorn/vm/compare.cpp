@@ -42,7 +42,8 @@ template <class C, Kind A, Kind B, bool KeepFirst> VM_SLOW Next general(Frame* f
     if (VORN_LIKELY(strings)) {
         truth = C::from(C::orders ? vorni_smart_strcmp(a->str, b->str) : !equal_strings(a->str, b->str));
     } else {
-        compare_function(r, defined<A>(f, a, op->op1), defined<B>(f, b, op->op2));
+        auto [first, second] = defined_operands<A, B>(f, op);
+        compare_function(r, first, second);
         truth = C::from(r->num);
         r->set_bool(truth);
     }
@@ -75,8 +76,8 @@ struct Spaceship {
     template <Kind A, Kind B>
     requires(taken(A) && taken(B)) static Next run(Frame* f, Next op) {
         f->opline = op;
-        vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
-        compare_function(result(f, op), defined<A>(f, a, op->op1), defined<B>(f, b, op->op2));
+        auto [a, b] = defined_operands<A, B>(f, op);
+        compare_function(result(f, op), a, b);
         free_operand<A>(a);
         free_operand<B>(b);
         return resume_after(f);
@@ -103,8 +104,8 @@ template <bool Negate> struct Identity {
         return is_tmpvar(K) ? !operand->is_counted() : is_plain<K>(operand);
     }
     template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
-        vval* a = vval_deref(defined<A>(f, operand1<A>(f, op), op->op1));
-        vval* b = vval_deref(defined<B>(f, operand2<B>(f, op), op->op2));
+        auto [first, second] = defined_operands<A, B>(f, op);
+        vval *a = vval_deref(first), *b = vval_deref(second);
         bool same = a->tag == b->tag && (a->tag <= VVAL_TRUE || vorn_is_identical(a, b));
         free_operand<A>(operand1<A>(f, op));
         free_operand<B>(operand2<B>(f, op));

@@ -206,12 +206,9 @@ void change_in_array(vm_place& place, vval* to) {
 }
 
 void change_in_object(vm_place& place, vval* to) {
-    vval self, index, own, changed, *offset = nullptr;
+    vval self, index, own, changed;
     vval_copy_deref(&self, place.cell());
-    if (place.op->op2_type != OPERAND_UNUSED) {
-        vval_copy_deref(&index, vm_as_written(place.second(), place.op->op2_type == OPERAND_CONST));
-        offset = &index;
-    }
+    vval* offset = vm_hold_offset(place, &index);
     vval* value = defined_data(place);
     auto* read_dimension = self.obj->handlers->read_dimension;
     own.set_undef();
@@ -231,7 +228,7 @@ void change_in_object(vm_place& place, vval* to) {
         vval_release(&before);
         if (found == &own) vval_release(&own);
     }
-    if (offset) vval_release(offset);
+    vval_release_nogc(&index);
     vval_release(&self);
 }
 
@@ -267,6 +264,7 @@ VM_SLOW Next change_element(Frame* f, Next op) {
     } else if (container->is_object()) {
         change_in_object(place, to);
     } else {
+        place.hold(); // later, the way back would be traced from a cell that a warning has taken away
         if (container->is_string()) {
             refuse_string(place, to);
         } else {

@@ -57,18 +57,16 @@ int vorn_use_undefined_constant(vorn_string* name, uint32_t flags, vval* result)
 
 int vval_update_constant_ex(vval* value, vorn_class_entry* scope) {
     if (value->tag != VVAL_CONSTANT_AST) return SUCCESS;
-    vorn_ast* tree = value->ast->tree();
-    vval evaluated;
-    if (tree->kind == VORN_AST_RESOLVED_CONSTANT) {
-        vorn_string* name = vorn_ast_get_str(tree);
-        vval* found = vorn_get_constant_ex(name, scope, tree->attr);
-        if (!found) return vorn_use_undefined_constant(name, tree->attr, value);
-        copy_constant(&evaluated, found);
-    } else if (vorn_ast_evaluate(&evaluated, tree, scope) != SUCCESS) {
-        return FAILURE;
+    // An autoloader or an error handler may ask for the same value, which frees the tree, and then change it.
+    vval tree, evaluated;
+    vval_copy(&tree, value);
+    int status = vorn_ast_evaluate(&evaluated, tree.ast->tree(), scope);
+    if (status == SUCCESS) {
+        if (value->tag == VVAL_CONSTANT_AST && value->ast == tree.ast) vval_replace(value, &evaluated);
+        else vval_release(&evaluated);
     }
-    vval_replace(value, &evaluated);
-    return SUCCESS;
+    vval_release_nogc(&tree);
+    return status;
 }
 
 int vval_update_constant(vval* value) {

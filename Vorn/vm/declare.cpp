@@ -168,9 +168,7 @@ struct BindLexical {
         f->opline = op;
         vval *closure = f->slot(op->op1), *variable = f->slot(op->op2), captured;
         if (op->extended_value & by_reference) {
-            if (variable->is_undef()) variable->set_null();
-            if (!variable->is_reference()) vm_make_reference(variable);
-            vval_copy(&captured, variable);
+            vval_copy(&captured, vm_as_reference(variable));
         } else {
             vval* value = defined<Kind::Cv>(f, variable, op->op2);
             if (has_exception()) return vm_rethrow(f);

@@ -77,6 +77,16 @@ template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field)
     return value;
 }
 
+// Both operands so, the first one reported first. The report about the second may take the first one's value away.
+template <Kind A, Kind B> VM_INLINE std::array<vval*, 2> defined_operands(Frame* f, Next op) {
+    vval *a = defined<A>(f, operand1<A>(f, op), op->op1), *b = operand2<B>(f, op);
+    if (B == Kind::Cv && VORN_UNLIKELY(b->is_undef())) {
+        b = report_undefined_variable(f, op->op2);
+        if (a->is_undef()) a = b;
+    }
+    return {a, b};
+}
+
 // Is the operand a value as it stands: neither undefined nor a reference?
 template <Kind K> VM_INLINE bool is_plain(const vval* operand) {
     if constexpr (K == Kind::Cv) return static_cast<uint8_t>(operand->tag - 1) < VVAL_REFERENCE - 1;
@@ -121,6 +131,14 @@ VM_INLINE vorn_reference* vm_make_reference(vval* variable) {
     vval_move(&ref->val, variable);
     variable->set_reference(ref);
     return ref;
+}
+
+// The cell, as a reference. What is undefined, or the mark of a failed fetch, becomes null.
+VM_INLINE vval* vm_as_reference(vval* cell) {
+    if (cell->is_reference()) return cell;
+    if (cell->is_undef() || cell->is_error()) cell->set_null();
+    vm_make_reference(cell);
+    return cell;
 }
 
 // ---- handlers ----

@@ -61,13 +61,15 @@ void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
 
 void read_from_object(vval* to, vorn_object* object, vval* index, int mode) {
     if (!object->handlers->read_dimension) return vorn_report_object_not_array();
-    vval self;
+    vval self, offset; // both are held: the handler runs script code
     self.set_object(object);
     ++object->gc.refcount;
-    vval* found = object->handlers->read_dimension(&self, index, mode, to);
+    vval_copy_deref(&offset, index);
+    vval* found = object->handlers->read_dimension(&self, &offset, mode, to);
     if (!found) to->set_null();
     else if (found != to) vval_copy_deref(to, found);
     else if (to->is_reference()) vm_take<Kind::Var>(to, to);
+    vval_release_nogc(&offset);
     vval_release(&self);
 }
 
@@ -212,11 +214,13 @@ bool has_element(Frame* f, Next op, vval* container, bool empty) {
     value = vval_deref(container);
     if (value->is_string()) return has_byte(value->str, index, empty);
     if (!value->is_object()) return false;
-    vval self;
+    vval self, offset;
     vval_copy(&self, value);
+    vval_copy_deref(&offset, index);
     bool has = false;
-    if (auto* has_dimension = self.obj->handlers->has_dimension) has = has_dimension(&self, index, empty);
+    if (auto* has_dimension = self.obj->handlers->has_dimension) has = has_dimension(&self, &offset, empty);
     else vorn_report_object_not_array();
+    vval_release_nogc(&offset);
     vval_release(&self);
     return has;
 }

@@ -129,6 +129,14 @@ bool vm_operand_key(Frame* f, Next op, vm_key* key, vm_key_use use, vm_place* pl
 // A literal "12" is kept as the integer, and behind it as it was written, for containers other than arrays.
 VM_INLINE vval* vm_as_written(vval* index, bool literal) { return literal && index->aux == 1 ? index + 1 : index; }
 
+// The index for the handlers of an object, which run script code: in `held`, which the caller releases. Null: none.
+inline vval* vm_hold_offset(vm_place& place, vval* held) {
+    held->set_undef();
+    if (place.op->op2_type == OPERAND_UNUSED) return nullptr;
+    vval_copy_deref(held, vm_as_written(place.second(), place.op->op2_type == OPERAND_CONST));
+    return held;
+}
+
 // ---- elements of any array ----
 
 // An emptied variable behind an element of the table of globals counts as absent.

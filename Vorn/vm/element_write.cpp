@@ -66,9 +66,9 @@ void fetch_from_array(vm_place& place, vval* to, int mode) {
 }
 
 void fetch_from_object(vm_place& place, vval* to, int mode) {
-    vval self;
+    vval self, held;
     vval_copy_deref(&self, place.cell());
-    vval* index = appends(place.op) ? nullptr : index_as_written(place);
+    vval* index = vm_hold_offset(place, &held);
     auto* read_dimension = self.obj->handlers->read_dimension;
     vval* found = nullptr;
     if (read_dimension) found = read_dimension(&self, index, mode, to);
@@ -90,6 +90,7 @@ void fetch_from_object(vm_place& place, vval* to, int mode) {
     if (is_copy)
         vorn_error(E_NOTICE, "Indirect modification of overloaded element of %s has no effect",
                    self.obj->ce->name->bytes);
+    if (held.is_counted()) vm_drop_owner(held.counted, to);
     vm_drop_owner(self.counted, to);
 }
 
@@ -219,9 +220,9 @@ void assign_to_array(vm_place& place) {
 }
 
 void assign_to_object(vm_place& place) {
-    vval self, value, *to = vm_wanted_result(place.f, place.op);
+    vval self, held, value, *to = vm_wanted_result(place.f, place.op);
     vval_copy_deref(&self, place.cell());
-    vval* index = appends(place.op) ? nullptr : index_as_written(place);
+    vval* index = vm_hold_offset(place, &held);
     place.take_data(&value);
     if (auto* write_dimension = self.obj->handlers->write_dimension) {
         write_dimension(&self, index, &value);
@@ -231,6 +232,7 @@ void assign_to_object(vm_place& place) {
         if (to) to->set_undef();
     }
     vval_release(&value);
+    vval_release_nogc(&held);
     vval_release(&self);
 }
 
@@ -370,11 +372,12 @@ void unset_in_array(vm_place& place) {
 }
 
 void unset_in_object(vm_place& place) {
-    vval self;
+    vval self, held;
     vval_copy_deref(&self, place.cell());
-    vval* index = index_as_written(place);
+    vval* index = vm_hold_offset(place, &held);
     if (auto* unset_dimension = self.obj->handlers->unset_dimension) unset_dimension(&self, index);
     else vorn_report_object_not_array();
+    vval_release_nogc(&held);
     vval_release(&self);
 }
 

@@ -1,25 +1,11 @@
 // Running frames: the executor's entry, interrupts, and the instructions that serve debuggers and ticks.
-#include "dispatch.h"
-#include "frame.h"
+#include "call.h"
 
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_extensions.h"
 
 namespace {
-
-// Script code that native code calls nests on the machine's stack. Returns only to the script code that the report
-// itself calls, an output handler for one, while there is room for that.
-VM_COLD void nested_too_deep() {
-    static bool reporting;
-    if (reporting && vorn_stack_pointer() >= vorn_machine_stack.last) return;
-    if (!reporting) {
-        reporting = true;
-        vorn_guard([] { vorn_error(E_ERROR, "Maximum nesting of calls through native functions reached"); });
-        reporting = false;
-    }
-    vorn_bailout();
-}
 
 #if VM_TAIL_CALLS
 void halt(Frame*, Next) {}
@@ -30,6 +16,19 @@ Next halt(Frame*, Next) { return nullptr; }
 } // namespace
 
 vorn_op vm_halt_op;
+
+// What native code calls is nested on the machine's stack. Returns only to the script code that the report
+// itself calls, an output handler for one, while there is room for that.
+VM_COLD void vm_nested_too_deep() {
+    static bool reporting;
+    if (reporting && vorn_stack_pointer() >= vorn_machine_stack.last) return;
+    if (!reporting) {
+        reporting = true;
+        vorn_guard([] { vorn_error(E_ERROR, "Maximum nesting of calls through native functions reached"); });
+        reporting = false;
+    }
+    vorn_bailout();
+}
 
 VM_COLD Next vm_interrupt(Frame*, Next) {
     do {
@@ -59,7 +58,7 @@ void execute_ex(vorn_execute_data* frame) {
         vm_halt_op.handler = reinterpret_cast<const void*>(halt);
         return;
     }
-    if (VORN_UNLIKELY(vorn_stack_is_short())) nested_too_deep();
+    if (VORN_UNLIKELY(vorn_stack_is_short())) vm_nested_too_deep();
     Next op = poll(frame, frame->opline);
 #if VM_TAIL_CALLS
     Handler(op->handler)(frame, op);

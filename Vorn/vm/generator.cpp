@@ -117,9 +117,7 @@ struct Yield {
             vorn_error(E_NOTICE, "Only variable references should be yielded by reference");
             return take_value < A == Kind::Cv ? Kind::Tmp : A > (f, &generator->value, cell, op->op1);
         }
-        if (cell->is_undef()) cell->set_null();
-        if (!cell->is_reference()) vm_make_reference(cell);
-        vval_copy(&generator->value, cell);
+        vval_copy(&generator->value, vm_as_reference(cell));
         if (A == Kind::Var && !operand->is_indirect()) vval_release_nogc(operand);
     }
 };
@@ -151,7 +149,7 @@ struct YieldFrom {
                                               "unable to continue");
                     return fail<A>(f, op);
                 }
-                if (vorn_generator_current(from) == generator) {
+                if (vorn_generator_waits_for(from, generator)) {
                     vorn_throw_error(nullptr, "Impossible to yield from the Generator being currently run");
                     return fail<A>(f, op);
                 }
@@ -169,7 +167,12 @@ struct YieldFrom {
         }
         if (result_used(op)) result(f, op)->set_null(); // the delegate's return value comes here
         generator->send_target = nullptr;
-        if (has_exception()) return vm_rethrow(f);
+        if (has_exception()) { // the destructor of an aggregate threw
+            vval values = generator->values;
+            generator->values.set_undef();
+            vval_release(&values);
+            return vm_rethrow(f);
+        }
         f->opline = op + 1;
         return &vm_halt_op;
     }
@@ -181,7 +184,7 @@ struct YieldFrom {
 
     static bool open_iterator(vorn_generator* generator, vval* source) {
         vorn_class_entry* ce = source->obj->ce;
-        vorn_iterator* iter = ce->get_iterator(ce, source, 0);
+        vorn_iterator* iter = vm_get_iterator(source, false);
         if (!iter || has_exception()) {
             if (!has_exception())
                 vorn_throw_error(nullptr, "Object of type %s did not create an Iterator", ce->name->bytes);

@@ -1,11 +1,20 @@
 // foreach. The loop variable's auxiliary word is the position: in the array itself for loops by value, else the number
 // of an iterator that is registered with the table.
 #include "assign.h"
+#include "call.h"
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/objects/vorn_interfaces.h"
+
+vorn_iterator* vm_get_iterator(const vval* object, bool by_reference) {
+    vval held;
+    vval_copy(&held, object);
+    vorn_iterator* iter = held.obj->ce->get_iterator(held.obj->ce, &held, by_reference);
+    vval_release(&held);
+    return iter;
+}
 
 namespace {
 
@@ -17,10 +26,7 @@ VM_INLINE Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_val
 // Starts an object's own iterator; true when there is something to visit.
 bool start_iterator(vval* loop, vval* object, bool by_reference) {
     vorn_class_entry* ce = object->obj->ce;
-    vval held; // getIterator() may empty the variable
-    vval_copy(&held, object);
-    vorn_iterator* iter = ce->get_iterator(ce, &held, by_reference);
-    vval_release(&held);
+    vorn_iterator* iter = vm_get_iterator(object, by_reference);
     loop->set_undef();
     loop->aux = no_iterator;
     if (!iter || has_exception()) {
@@ -44,10 +50,7 @@ bool start_iterator(vval* loop, vval* object, bool by_reference) {
 // The object's property table of its own, with an iterator at its beginning.
 uint32_t watch_properties(vval* object) {
     vorn_object* obj = object->obj;
-    if (obj->properties && obj->properties->gc.refcount > 1) {
-        if (!obj->properties->is_immutable()) --obj->properties->gc.refcount;
-        obj->properties = vorn_array_dup(obj->properties);
-    }
+    if (obj->properties) vorn_own_properties(obj);
     return vorn_hash_iterator_add(obj->handlers->get_properties(object), 0);
 }
 
@@ -173,42 +176,52 @@ vval* next_property(vval* object, uint32_t slot, vval* key) {
     return nullptr;
 }
 
-// Null at the end, or with an exception pending.
-vval* next_of_iterator(vorn_iterator* iter, vval* key) {
-    if (++iter->index > 0) { // the first one stands there since the start
-        iter->funcs->move_forward(iter);
-        if (has_exception() || iter->funcs->valid(iter) != SUCCESS || has_exception()) return nullptr;
-    }
-    vval* value = iter->funcs->get_current_data(iter);
-    if (has_exception() || !value) return nullptr;
-    if (key) {
-        if (iter->funcs->get_current_key) {
-            iter->funcs->get_current_key(iter, key);
-            if (has_exception()) return nullptr;
-        } else {
-            key->set_long(static_cast<int64_t>(iter->index));
-        }
-    }
-    return value;
-}
-
 VM_COLD Next fetch_ended(Frame* f, Next op) {
     if (!has_exception()) return end_loop(f, op);
     if (op->result_type & OPERAND_TMPVAR) result(f, op)->set_undef();
     return vm_rethrow(f);
 }
 
-// The value goes into the loop's variable as by an assignment, or is handed to a destructuring as it is.
-VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
+// The value, whose holder moves along, goes into the loop's variable as by an assignment, or is handed to a
+// destructuring as it is.
+template <bool ByReference> VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
     vval* variable = f->slot(op->op2);
     if (VORN_UNLIKELY(op->op2_type != OPERAND_CV)) {
-        vval_copy(variable, value);
+        vval_move(variable, value);
         return op + 1;
     }
-    vval fresh;
-    vval_copy_deref(&fresh, value);
-    vm_store(variable, &fresh, nullptr);
+    if constexpr (ByReference) {
+        vval_replace(variable, value);
+    } else {
+        vm_take<Kind::Var>(value, value);
+        vm_store(variable, value, nullptr);
+    }
     return has_exception() ? vm_rethrow(f) : op + 1;
+}
+
+template <bool ByReference> VM_INLINE Next fetch_from_iterator(Frame* f, Next op, vorn_iterator* iter) {
+    if (++iter->index > 0) { // the first one stands there since the start
+        iter->funcs->move_forward(iter);
+        if (has_exception() || iter->funcs->valid(iter) != SUCCESS || has_exception()) return fetch_ended(f, op);
+    }
+    vval *current = iter->funcs->get_current_data(iter), value;
+    if (has_exception() || !current) return fetch_ended(f, op);
+    // The value is taken first: the method that gives the key may move it.
+    if (VORN_UNLIKELY(current->is_undef() || (ByReference && current == &executor_globals.null_value))) {
+        value.set_null();
+        if (ByReference) vm_make_reference(&value);
+    } else {
+        vval_copy(&value, ByReference ? vm_as_reference(current) : current);
+    }
+    if (wants_key(op)) {
+        if (iter->funcs->get_current_key) iter->funcs->get_current_key(iter, result(f, op));
+        else result(f, op)->set_long(static_cast<int64_t>(iter->index));
+        if (has_exception()) {
+            vval_release(&value);
+            return fetch_ended(f, op);
+        }
+    }
+    return deliver<ByReference>(f, op, &value);
 }
 
 struct Fetch {
@@ -232,11 +245,13 @@ struct Fetch {
             if (!value) return end_loop(f, op);
             if (key) set_key(key, bucket);
         } else {
-            vorn_iterator* iter = vorn_iterator_unwrap(loop);
-            value = iter ? next_of_iterator(iter, key) : next_property(loop, loop->aux, key);
+            if (vorn_iterator* iter = vorn_iterator_unwrap(loop)) return fetch_from_iterator<false>(f, op, iter);
+            value = next_property(loop, loop->aux, key);
             if (!value) return fetch_ended(f, op);
         }
-        return deliver(f, op, value);
+        vval held;
+        vval_copy(&held, value);
+        return deliver<false>(f, op, &held);
     }
 };
 
@@ -258,24 +273,17 @@ struct FetchRw {
                 executor_globals.iterators[loop->aux].position = position;
             }
         } else if (iterated->is_object()) {
-            vorn_iterator* iter = vorn_iterator_unwrap(iterated);
-            value = iter ? next_of_iterator(iter, key) : next_property(iterated, loop->aux, key);
+            if (vorn_iterator* iter = vorn_iterator_unwrap(iterated)) return fetch_from_iterator<true>(f, op, iter);
+            if (iterated->obj->properties) vorn_own_properties(iterated->obj); // a copy may have been made meanwhile
+            value = next_property(iterated, loop->aux, key);
         } else {
             vorn_error(E_WARNING, "Invalid argument supplied for foreach()");
             value = nullptr;
         }
         if (!value) return fetch_ended(f, op);
-
-        if (!value->is_reference()) vm_make_reference(value);
-        vval *variable = f->slot(op->op2), bound;
-        if (op->op2_type != OPERAND_CV) {
-            vval_copy(variable, value);
-            return op + 1;
-        }
-        if (variable == value) return op + 1;
-        vval_copy(&bound, value);
-        vval_replace(variable, &bound);
-        return has_exception() ? vm_rethrow(f) : op + 1;
+        vval bound;
+        vval_copy(&bound, vm_as_reference(value));
+        return deliver<true>(f, op, &bound);
     }
 };
 

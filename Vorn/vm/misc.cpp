@@ -123,8 +123,9 @@ struct Clone {
         } else if (may_clone(f, value->obj)) {
             vval self; // This carries the frame's flags
             self.set_object(value->obj);
-            vorn_object* copy = value->obj->handlers->clone_obj(&self);
-            result(f, op)->set_object(copy);
+            vval_hold(&self);
+            result(f, op)->set_object(self.obj->handlers->clone_obj(&self));
+            vval_release_nogc(&self);
         }
         if constexpr (A != Kind::None) free_operand<A>(operand);
         return has_exception() ? vm_rethrow(f) : op + 1;

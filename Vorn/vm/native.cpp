@@ -1,6 +1,7 @@
 // Calls from native code.
 #include "call.h"
 
+#include "Vorn/base/vorn_platform.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "vorn_holds.h"
@@ -80,6 +81,7 @@ bool pass_arguments(Frame* frame, vorn_fcall_info* call) {
 }
 
 void run_native(Frame* frame, vval* retval) {
+    if (VORN_UNLIKELY(vorn_stack_is_short())) vm_nested_too_deep();
     Frame* caller = executor_globals.current_execute_data;
     retval->set_null();
     frame->return_value = nullptr;
@@ -120,6 +122,12 @@ int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
     void* self = object ? static_cast<void*>(object) : cache->called_scope;
     Frame* frame = vm_push_frame(info, function, call->param_count, self);
     frame->This.num_args = 0;
+    // The function may empty the variable that has its closure or object, and so may a warning before it.
+    if (function->has(VORN_FN_CLOSURE)) {
+        ++closure_of(function)->gc.refcount;
+        frame->add(FRAME_CLOSURE | (function->has(VORN_FN_FAKE_CLOSURE) ? uint32_t{FRAME_FAKE_CLOSURE} : 0));
+    }
+    if (object) ++object->gc.refcount;
 
     if (VORN_UNLIKELY(function->has(VORN_FN_DEPRECATED))) {
         auto [class_name, separator] = prefix_of(function);
@@ -127,14 +135,11 @@ int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
     }
     if (executor_globals.exception || !pass_arguments(frame, call)) {
         release_args(frame);
+        release_callee(frame);
         vm_pop_frame(frame);
+        if (object) vorn_release(&object->gc);
         return FAILURE;
     }
-    if (function->has(VORN_FN_CLOSURE)) {
-        ++closure_of(function)->gc.refcount;
-        frame->add(FRAME_CLOSURE | (function->has(VORN_FN_FAKE_CLOSURE) ? uint32_t{FRAME_FAKE_CLOSURE} : 0));
-    }
-    if (object) ++object->gc.refcount; // the method may empty the variable that has it
     bool trampoline = function->has(VORN_FN_TRAMPOLINE);
     if (function->type == VORN_USER_FUNCTION) {
         const vorn_op* before = executor_globals.instruction_before_exception;

@@ -101,8 +101,7 @@ void vm_place::hold() {
     table = nullptr;
     steps = nullptr;
     root = vval_follow(operand);
-    vval* value = vval_deref(root);
-    owner = value->is_array() ? value->arr : nullptr;
+    had_array = vval_deref(root)->is_array();
 
     Next reader = op;
     vval* fetched = operand;
@@ -127,8 +126,7 @@ vval* vm_place::find() {
         vval in;
         if (step == steps && table) {
             if (!*table) return nullptr;
-            in.set_array(*table);
-            *table = vm_own_array(&in);
+            in.arr = record ? vorn_own_properties(reinterpret_cast<vorn_object*>(record)) : *table;
         } else {
             vval* value = vval_deref(cell);
             if (!value->is_array()) return nullptr;
@@ -151,11 +149,11 @@ vorn_array* vm_place::array() {
         vm_point_to(operand, &value->ref->gc, VVAL_REFERENCE);
         value = &value->ref->val;
     }
-    if (VORN_UNLIKELY(held && owner && !(value->is_array() && value->arr == owner))) return nullptr;
-    if (VORN_LIKELY(value->is_array())) return owner = vm_own_array(value);
-    if (value->tag > VVAL_FALSE) return nullptr;
+    if (VORN_LIKELY(value->is_array())) return vm_own_array(value);
+    if (value->tag > VVAL_FALSE || (held && had_array)) return nullptr;
     value->set_new_array(vorn_new_array());
-    return owner = value->arr;
+    had_array = true;
+    return value->arr;
 }
 
 void vm_place::take_data(vval* value) {

@@ -8,11 +8,11 @@
 //     vm_place place(f, op);
 //     place.hold();
 //     … call out …
-//     vorn_array* array = place.array(); // null: the array isn't there any more, and the write goes to nothing
+//     vorn_array* array = place.array(); // null: no array is there any more, and the write goes to nothing
 //
 // Objects and references on the way are held. Arrays are not: script code that writes to an array with another holder
-// gets a copy. Their keys are remembered instead, and the way is walked again from the variable. Where it leads to
-// another array than before, the write goes to nothing, too.
+// gets a copy. Their keys are remembered instead, and the way is walked again from the variable. The write goes to
+// whatever array is there then, and to nothing when none is.
 #pragma once
 
 #include "assign.h"
@@ -130,7 +130,7 @@ private:
     vval* root;              // its first cell,
     vorn_array** table;      // or where the table is that has the first key
     vm_step* steps;
-    vorn_array* owner; // the array that is going to be written to; null: there was none
+    bool had_array; // then no new one is made in the place of one that is gone
 
     vval* find();
     void let_go(vval* result);

@@ -49,6 +49,11 @@ struct vm_member {
 
     const vorn_object_handlers* handlers() const { return object.obj->handlers; }
     void** own_cache() const { return cache && cache[0] == object.obj->ce ? cache : nullptr; }
+    // For instructions that must ask a class's own handler every time: it could pass the cache on to a standard one,
+    // and what that leaves there would stand in for it from then on.
+    void cache_only_if(bool is_standard) {
+        if (!is_standard) cache = nullptr;
+    }
     void release_object(vval* result = nullptr) { vm_drop_owner(object.counted, result); }
     void release_name() { vval_release_nogc(&name); }
 };

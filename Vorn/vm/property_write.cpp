@@ -5,8 +5,9 @@
 #include "follow.h"
 
 vval* vm_property_cell(vm_member& property, int mode) {
-    if (vval* cell = vm_cached_cell(property)) return cell;
     auto* get_cell = property.handlers()->get_property_ptr_ptr;
+    property.cache_only_if(get_cell == vorn_std_get_property_ptr_ptr);
+    if (vval* cell = vm_cached_cell(property)) return cell;
     return get_cell ? get_cell(&property.object, &property.name, mode, property.cache) : nullptr;
 }
 
@@ -226,6 +227,7 @@ struct Isset {
         bool empty = op->extended_value & EMPTY_TEST, has = false;
         vm_take_name(&place, &property, op->extended_value & ~EMPTY_TEST);
         if (vm_take_object(&place, &property)) {
+            property.cache_only_if(property.handlers()->has_property == vorn_std_has_property);
             if (auto* has_property = property.handlers()->has_property)
                 has = has_property(&property.object, &property.name, empty, property.cache);
             else

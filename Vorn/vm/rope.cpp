@@ -70,7 +70,7 @@ template <bool Interpolated> struct Concat {
             vval left = to_string<A>(f, a, op->op1), right = to_string<B>(f, b, op->op2);
             concat_strings<Kind::Tmp, Kind::Tmp>(result(f, op), &left, &right);
         } else {
-            vval *left = defined<A>(f, a, op->op1), *right = defined<B>(f, b, op->op2);
+            auto [left, right] = defined_operands<A, B>(f, op);
             concat_function(result(f, op), left, right);
         }
         free_operand<A>(a);
@@ -138,12 +138,11 @@ struct Echo {
     requires(A != Kind::None) static Next run(Frame* f, Next op) {
         f->opline = op;
         vval* operand = operand1<A>(f, op);
-        if (VORN_LIKELY(operand->is_string())) {
+        if (A != Kind::Cv && VORN_LIKELY(operand->is_string())) {
             if (operand->str->len) vorn_write(operand->str->bytes, operand->str->len);
-        } else {
-            vorn_string* text = vval_get_string_func(operand);
+        } else { // output runs script code, which may empty a variable
+            vorn_string* text = vval_get_string(defined<A>(f, operand, op->op1));
             if (text->len) vorn_write(text->bytes, text->len);
-            else defined<A>(f, operand, op->op1);
             vorn_string_release(text);
         }
         free_operand<A>(operand);
@@ -171,7 +170,7 @@ struct Strlen {
         } else {
             if (!executor_globals.exception)
                 vorn_internal_type_error(strict, "strlen() expects parameter 1 to be string, %s given",
-                                         vorn_get_type_by_const(value->tag));
+                                         vorn_get_type_by_const(copy.tag));
             result(f, op)->set_null();
         }
         vval_release(&copy);

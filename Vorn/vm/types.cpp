@@ -2,6 +2,7 @@
 // itself.
 #include "call.h"
 
+#include "Vorn/compiler/vorn_ast.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_api.h"
 
@@ -121,8 +122,7 @@ vorn_class_entry* declared_class(vorn_type type, void** cache_slot) {
 bool default_is_null_expression(vorn_class_entry* scope, vval* value) {
     if (!value || value->tag != VVAL_CONSTANT_AST) return false;
     vval copy;
-    vval_copy(&copy, value);
-    if (vval_update_constant_ex(&copy, scope) != SUCCESS) return false;
+    if (vorn_ast_evaluate(&copy, value->ast->tree(), scope) != SUCCESS) return false;
     bool is_null = copy.is_null();
     vval_release(&copy);
     return is_null;
@@ -252,12 +252,10 @@ struct RecvInit {
         if (!cached->is_undef()) {
             vval_move(param, cached);
         } else {
-            vval_copy(param, value);
-            if (vval_update_constant_ex(param, f->func->common.scope) != SUCCESS) {
-                vval_release(param);
-                param->set_undef();
+            vval evaluated; // an error handler is shown the variables, and must not find a tree there
+            if (vorn_ast_evaluate(&evaluated, value->ast->tree(), f->func->common.scope) != SUCCESS)
                 return vm_rethrow(f);
-            }
+            vval_move(param, &evaluated);
             if (!param->is_counted()) vval_move(cached, param);
         }
         return has_types(f) ? detour<check>(f, op) : op + 1;
@@ -314,6 +312,10 @@ struct VerifyReturnType {
     template <Kind A> static VM_SLOW Next check(Frame* f, Next op) {
         vval* operand = f->slot(A == Kind::Const ? op->result : op->op1);
         vorn_type type = f->func->common.arg_info[-1].type;
+        if (A == Kind::Var && operand->is_error()) operand->set_null();
+        // A conversion runs script code, which may move the element that is about to be returned by reference.
+        if (A == Kind::Var && operand->is_indirect() && operand->indirect != &executor_globals.null_value)
+            vval_copy(operand, vm_as_reference(operand->indirect));
         operand = defined<A>(f, vval_follow(operand), op->op1);
         vval* value = vval_deref(operand);
         uint8_t code = type.code();

@@ -162,9 +162,7 @@ struct CheckVar {
 struct BindGlobal {
     static Next run(Frame* f, Next op) {
         f->opline = op;
-        vval* variable = vval_follow(find(f, op));
-        if (variable->is_undef()) variable->set_null();
-        if (!variable->is_reference()) vm_make_reference(variable);
+        vval* variable = vm_as_reference(vval_follow(find(f, op)));
         vval *local = f->slot(op->op1), bound;
         if (local == variable) return op + 1; // at top level the global is the variable itself
         vval_copy(&bound, variable);
@@ -215,7 +213,8 @@ struct BindStatic {
                     vval_replace(local, &bound);
                     return vm_rethrow(f);
                 }
-                vval_replace(value(), &evaluated);
+                if (value()->tag == VVAL_CONSTANT_AST) vval_replace(value(), &evaluated);
+                else vval_release(&evaluated); // a call in between has been quicker
             }
             if (!value()->is_reference()) vm_make_reference(value());
         }

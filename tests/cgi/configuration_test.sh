@@ -76,4 +76,36 @@ echo '<?kiv echo strlen("abc"); new ErrorException; var_dump(1);' >disabled.kiv
 off() { "$KIV_CGI" -q -d html_errors=0 -d "disable_functions=$1" -d "disable_classes=$2" disabled.kiv; }
 expect 0 "*: strlen() has been disabled*: ErrorException() has been disabled*: var_dump() has been disabled*" \
     off "strlen, var_dump,,nothing" ErrorException
+echo '<?kiv sort([1]);' >disabled.kiv
+expect 0 "*: sort() has been disabled*" off sort ""
+echo '<?kiv echo new ErrorException("a");' >disabled.kiv
+expect 0 "ErrorException: a in *" off "" Exception
+echo '<?kiv function g() { yield 1; } $f = function () { return g(); }; echo hash_final(hash_init("md5")), gettype($f());
+    try { unserialize("C:7:\"Closure\":0:{}"); } catch (Exception $e) { echo $e->getMessage(); }' >disabled.kiv
+expect 0 "*Closure() has been disabled*HashContext() has*d41d8*Generator() has*objectUnserialization of*" \
+    off "" Closure,Generator,HashContext,Closure
+# Each class alone, and all together: the class, a script's subclass and every other native class stay safe to use.
+echo '<?kiv echo implode(" ", array_merge(get_declared_classes(), get_declared_interfaces()));' >disabled.kiv
+classes=$(off "" "")
+cat >disabled.kiv <<'END'
+<?kiv error_reporting(0);
+ob_start(function () {}, 1);
+$off = explode(' ', ini_get('disable_classes'));
+foreach (get_declared_classes() as $class) {
+    if (count($off) == 1 && !is_a($class, $off[0], true)) continue;
+    $uses = ['print_r($o, true)', 'clone $o', 'serialize($o)', '$o == new $class', '$o[0] = $o[1]', 'count($o)',
+        '(array)$o', '$o->self = $o', 'foreach ($o as $value) break', 'throw $o', '$o = null', 'gc_collect_cycles()'];
+    foreach (['$o = new $class', '$o = unserialize("O:" . strlen($class) . ":\"$class\":0:{}")'] as $make)
+        foreach (array_merge([$make], $uses) as $use) try { eval("$use;"); } catch (Throwable $e) {} catch (Exception $e) {}
+}
+ob_end_clean();
+echo 'safe';
+END
+for class in $classes "$classes"; do expect 0 "*safe" off "" "$class"; done
+
+# a first line for the shell counts towards the offset of the data
+printf '#!/bin/kiv\n<?kiv echo substr(file_get_contents(__FILE__), __COMPILER_HALT_OFFSET__); __halt_compiler();data' >halt.kiv
+expect 0 data "$KIV_CGI" -q halt.kiv
+expect 0 data "$KIV_CGI" -q -f halt.kiv
+expect 0 "*"$'\n'data env REDIRECT_STATUS=200 GATEWAY_INTERFACE=CGI/1.1 "SCRIPT_FILENAME=$PWD/halt.kiv" "$KIV_CGI"
 finish

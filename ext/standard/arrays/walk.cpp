@@ -145,12 +145,9 @@ vorn_array* elements_at(vval* value, uint32_t iterator, vorn_hash_position* at) 
         *at = vorn_hash_iterator_pos_ex(iterator, value);
         return value->arr;
     }
-    vorn_array* properties = value->is_object() ? properties_of(value) : nullptr;
-    if (properties && properties == value->obj->properties) {
-        vval cell = made(&vval::set_array, properties);
-        *at = vorn_hash_iterator_pos_ex(iterator, &cell);
-        return value->obj->properties = cell.arr;
-    }
+    if (!value->is_object()) return nullptr;
+    if (value->obj->properties) vorn_own_properties(value->obj);
+    vorn_array* properties = properties_of(value);
     if (properties) *at = vorn_hash_iterator_pos(iterator, properties);
     return properties;
 }

@@ -269,6 +269,21 @@ TEST(Parameters, LeaveWhatIsNotGivenAlone) {
     EXPECT_EQ(call({test_value(1), test_value(7)})->num, 7);
 }
 
+TEST(Parameters, SayThatThereIsNoRest) {
+    native_call call([](vorn_execute_data* frame, vval* result) {
+        const char* bytes;
+        size_t length;
+        int64_t number = 42;
+        bool is_null;
+        vval* rest = result;
+        int count = -1;
+        vorn_parse_parameters(frame->num_args(), "s|l!*", &bytes, &length, &number, &is_null, &rest, &count);
+        result->set_long(!rest && count == 0 ? number : -1);
+    });
+    EXPECT_EQ(call({test_value("x")})->num, 42);
+    EXPECT_EQ(call({test_value("x"), test_value(7)})->num, 7);
+}
+
 TEST(Parameters, TakeTheRestBetweenOthers) {
     native_call call(rest);
     EXPECT_EQ(call({test_value(1), test_value(2)})->num, 2);
