@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Vorn/base/vorn_errors.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_inheritance.h"
 #include "Vorn/objects/vorn_interfaces.h"
@@ -421,7 +422,7 @@ namespace {
 
 struct disabled_class {
     disabled_class* next;
-    const vorn_class_entry* ce;
+    const vorn_class_entry *ce, *parent;
     vorn_object* (*create_object)(vorn_class_entry* ce);
     vorn_array methods;
 };
@@ -447,10 +448,26 @@ void report_disabled(const vorn_class_entry* ce) {
     else vval_release(&handler); // an output handler installed another one
 }
 
+// The hook that is making an object now. It may call that of its parent, which may be disabled as well.
+struct {
+    const vorn_class_entry* ce;
+    const disabled_class* by;
+} making;
+
+vorn_object* make_with_kept_hook(vorn_class_entry* ce, const disabled_class* kept) {
+    if (!kept || !kept->create_object) return vorn_objects_make(ce);
+    auto outer = std::exchange(making, {ce, kept});
+    vorn_object* object = nullptr;
+    bool finished = vorn_guard([&] { object = kept->create_object(ce); });
+    making = outer;
+    if (!finished) vorn_bailout();
+    return object;
+}
+
 vorn_object* vorn_disabled_class_create(vorn_class_entry* ce) {
+    if (making.ce == ce) return make_with_kept_hook(ce, find_disabled(making.by->parent));
     report_disabled(ce);
-    auto create = find_disabled(ce)->create_object;
-    vorn_object* object = create ? create(ce) : vorn_objects_make(ce);
+    vorn_object* object = make_with_kept_hook(ce, find_disabled(ce));
     vval none;
     none.set_undef();
     for (int32_t n = 0; n < ce->default_properties_count; ++n) vval_replace(&object->slots()[n], &none);
@@ -470,7 +487,7 @@ int vorn_disable_class(const char* name, size_t length) {
     if (ce->has(VORN_CLASS_INTERFACE) || ce->create_object == vorn_disabled_class_create) return SUCCESS;
 
     auto* kept = static_cast<disabled_class*>(__vorn_malloc(sizeof(disabled_class)));
-    *kept = {disabled_classes, ce, ce->create_object, ce->function_table};
+    *kept = {disabled_classes, ce, ce->parent, ce->create_object, ce->function_table};
     disabled_classes = kept;
     vorn_hash_init(&ce->function_table, 8, vorn_function_dtor, true);
 

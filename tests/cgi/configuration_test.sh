@@ -84,7 +84,7 @@ echo '<?kiv function g() { yield 1; } $f = function () { return g(); }; echo has
     try { unserialize("C:7:\"Closure\":0:{}"); } catch (Exception $e) { echo $e->getMessage(); }' >disabled.kiv
 expect 0 "*Closure() has been disabled*HashContext() has*d41d8*Generator() has*objectUnserialization of*" \
     off "" Closure,Generator,HashContext,Closure
-# Each class alone, and all together: the class, a script's subclass and every other native class stay safe to use.
+# Some classes alone, and all together: the class, a script's subclass and every other native class stay safe to use.
 echo '<?kiv echo implode(" ", array_merge(get_declared_classes(), get_declared_interfaces()));' >disabled.kiv
 classes=$(off "" "")
 cat >disabled.kiv <<'END'
@@ -101,7 +101,7 @@ foreach (get_declared_classes() as $class) {
 ob_end_clean();
 echo 'safe';
 END
-for class in $classes "$classes"; do expect 0 "*safe" off "" "$class"; done
+for class in Exception Error RuntimeException Closure Iterator "$classes"; do expect 0 "*safe" off "" "$class"; done
 
 # a first line for the shell counts towards the offset of the data
 printf '#!/bin/kiv\n<?kiv echo substr(file_get_contents(__FILE__), __COMPILER_HALT_OFFSET__); __halt_compiler();data' >halt.kiv

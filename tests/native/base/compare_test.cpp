@@ -170,9 +170,9 @@ TEST(Compare, ByteStrings) {
 TEST(Compare, ClassesAndInterfaces) {
     vorn_class_entry top{}, wide{}, base{}, derived{}, other{};
     top.ce_flags = wide.ce_flags = VORN_CLASS_INTERFACE;
-    vorn_class_entry *of_wide[] = {&top}, *of_base[] = {&wide};
+    vorn_class_entry *of_wide[] = {&top}, *of_base[] = {&wide, &top};
     wide.interfaces = of_wide, wide.num_interfaces = 1;
-    base.interfaces = derived.interfaces = of_base, base.num_interfaces = derived.num_interfaces = 1;
+    base.interfaces = derived.interfaces = of_base, base.num_interfaces = derived.num_interfaces = 2;
     derived.parent = &base;
     for (auto* ancestor : {&top, &wide, &base, &derived}) EXPECT_TRUE(instanceof_function(&derived, ancestor));
     EXPECT_FALSE(instanceof_function(&base, &derived));

@@ -563,10 +563,10 @@ TEST_F(Generation, Classes) {
          R"(0 NOP | {closure}: 0 INIT_METHOD_CALL $this, "f" @0 : 1; 1 SEND_VAR_EX $a, 1; 2 DO_FCALL | )"
          "B::f: 0 RECV 1, _ -> $a | B::g: 0 T0 = DECLARE_LAMBDA_FUNCTION KEY; 1 RETURN T0"},
         {"$a = new class (1) extends A implements I { use T; }; $a = new class {};",
-         R"(0 V0 = DECLARE_ANON_INHERITED_CLASS "class@anonymous\x00test0x33-8000d0e28d1daa11", "A" ->5; )"
+         R"(0 V0 = DECLARE_ANON_INHERITED_CLASS "class@anonymous\x00test0x33-813531014c010c8c", "A" ->5; )"
          R"(1 ADD_TRAIT V0, "T" @0; 2 BIND_TRAITS V0; 3 ADD_INTERFACE V0, "I" @0; 4 VERIFY_ABSTRACT_CLASS V0; )"
          "5 V1 = NEW V0, @0 : 1; 6 SEND_VAL_EX 1, 1; 7 DO_FCALL 8; 8 ASSIGN $a, V1; "
-         R"(9 V4 = DECLARE_ANON_CLASS "class@anonymous\x00test0x46-8000000000518865" ->10; 10 V5 = NEW V4, @0; )"
+         R"(9 V4 = DECLARE_ANON_CLASS "class@anonymous\x00test0x46-813531014c010c8c" ->10; 10 V5 = NEW V4, @0; )"
          "11 DO_FCALL 8; 12 ASSIGN $a, V5"},
     });
 }
