@@ -71,7 +71,7 @@ void fn_export_reflector(vorn_execute_data* frame, vval* return_value) {
 
 constexpr vorn_function_entry reflection_methods[] = {
     function<"getModifierNames($modifiers)">(fn_get_modifier_names, VORN_FN_STATIC),
-    function<"export(Reflector $reflector, $return=)">(fn_export_reflector, VORN_FN_STATIC),
+    function<"export($reflector, $return=)">(fn_export_reflector, VORN_FN_STATIC),
     function_table_end,
 };
 
