@@ -45,7 +45,7 @@ void get_qualified_property(vorn_class_entry* ce, std::string_view class_name, s
 bool evaluate_constants(vorn_class_entry* ce) {
     for (vorn_hash_bucket& entry : vorn_each(&ce->constants_table)) {
         auto* constant = static_cast<vorn_class_constant*>(entry.val.ptr);
-        if (!evaluate_in_place(&constant->value, constant->ce)) return false;
+        if (vval_update_constant_ex(&constant->value, constant->ce) != SUCCESS) return false;
     }
     return true;
 }

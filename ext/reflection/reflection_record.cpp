@@ -129,16 +129,6 @@ bool copy_evaluated(vval* to, const vval* stored, vorn_class_entry* scope) {
     return false;
 }
 
-bool evaluate_in_place(vval* cell, vorn_class_entry* scope) {
-    if (cell->tag != VVAL_CONSTANT_AST) return true;
-    // An autoloader may evaluate the same cell meanwhile, so the copy holds the tree.
-    vval value;
-    if (!copy_evaluated(&value, cell, scope)) return false;
-    if (cell->tag == VVAL_CONSTANT_AST) vval_replace(cell, &value);
-    else vval_release(&value);
-    return true;
-}
-
 void fn_get_name(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     if (vval* name = name_property(frame->This.obj)) vval_copy(return_value, name);

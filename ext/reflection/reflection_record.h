@@ -113,9 +113,6 @@ template <class Entry> Entry* find_in_any_case(vorn_array* table, std::string_vi
     return static_cast<Entry*>(vorn_hash_find_ptr_lowercase(table, name.data(), name.size()));
 }
 
-// Replaces a constant expression by its value. The cell must stay where it is. False with an exception pending.
-bool evaluate_in_place(vval* cell, vorn_class_entry* scope);
-
 // A copy of a stored value, with a constant expression evaluated. False with an exception pending: the cell is null.
 bool copy_evaluated(vval* to, const vval* stored, vorn_class_entry* scope);
 

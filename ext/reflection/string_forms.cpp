@@ -180,7 +180,7 @@ void print_property(printer out, const vorn_property_info& info, const vorn_stri
 
 // False when the constant has no value, as an exception is pending.
 bool print_class_constant(printer out, vorn_class_constant* constant, const vorn_string* name) {
-    if (!evaluate_in_place(&constant->value, constant->ce)) return false;
+    if (vval_update_constant_ex(&constant->value, constant->ce) != SUCCESS) return false;
     out.line().format("Constant [ %s %s %s ] { ", vorn_visibility_name(constant->flags()),
                       vorn_vval_type_name(&constant->value), name->bytes);
     print_value(out, &constant->value);

@@ -95,5 +95,7 @@ Vorn Extension [ Bare ]
 no module: ReflectionException: Extension None does not exist
 no extension: ReflectionException: Vorn Extension None does not exist
 END
+# All engine extensions export the same two names, which the address sanitizer would take for a mistake.
+export ASAN_OPTIONS=${ASAN_OPTIONS:-}:detect_odr_violation=0
 "$KIV_CGI" -q -d html_errors=0 -d "extension_dir=$folder" -d extension=sparse -d vorn_extension=plain \
     -d vorn_extension=sparse modules.kiv "$shared/check.kiv" >printed && diff -u expected printed
