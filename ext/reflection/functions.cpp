@@ -282,7 +282,11 @@ void fn_get_prototype(vorn_execute_data* frame, vval* return_value) {
 
 // False with an exception pending when the method can't run on this object.
 bool check_receiver(const vorn_function* method, const vorn_object* object) {
-    if (instanceof_function(object->ce, method->common.scope)) return true;
+    // A disabled class has lost its methods and its objects' record, but its native children still have both.
+    const vorn_class_entry* declaring = method->common.scope;
+    bool lacks_record = !method->is_user_code() && !declaring->function_table.count &&
+                        object->ce->create_object == declaring->create_object;
+    if (instanceof_function(object->ce, declaring) && !lacks_record) return true;
     throw_reflection("Given object is not an instance of the class this method was declared in");
     return false;
 }
