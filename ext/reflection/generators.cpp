@@ -59,9 +59,11 @@ void fn_get_trace(vorn_execute_data* frame, vval* return_value) {
     vorn_execute_data* caller =
         std::exchange(innermost->prev_execute_data, running == generator ? nullptr : placeholder);
     vorn_execute_data* placeholder_caller = std::exchange(placeholder->prev_execute_data, nullptr);
+    uint8_t flags = std::exchange(running->flags, running->flags | GEN_RUNNING); // the placeholder ends in front of it
     executor_globals.current_execute_data = innermost;
     vorn_fetch_debug_backtrace(return_value, 0, static_cast<int>(options), 0);
     executor_globals.current_execute_data = frame;
+    running->flags = flags;
     placeholder->prev_execute_data = placeholder_caller;
     generator->execute_data->prev_execute_data = own_caller;
     innermost->prev_execute_data = caller;
