@@ -163,8 +163,7 @@ vorn_class_entry* other_class(vorn_execute_data* frame, const char* noun) {
         ce = vorn_lookup_class(argument->str);
         if (!ce && !executor_globals.exception) throw_reflection("%s %s does not exist", noun, argument->str->bytes);
     } else if (argument->is_object() && instanceof_function(argument->obj->ce, reflection_class_ptr)) {
-        if (reflection_class::owns(argument->obj))
-            ce = vorn_native<reflection_record>(argument->obj)->target<vorn_class_entry>();
+        ce = vorn_native<reflection_record>(argument->obj)->target<vorn_class_entry>();
         if (!ce) vorn_throw_error(nullptr, "Internal error: Failed to retrieve the argument's reflection object");
     } else {
         throw_reflection("Parameter one must either be a string or a ReflectionClass object");
@@ -241,7 +240,6 @@ void fn_new_instance_without_constructor(vorn_execute_data* frame, vval* return_
 
 extern "C" void vorn_reflection_class_factory(vorn_class_entry* ce, vval* result) {
     reflection_record* self = new_reflection(result, reflection_class_ptr);
-    if (!self) return;
     self->become({.target = ce, .scope = ce});
     self->write_name(ce->name);
 }

@@ -137,9 +137,8 @@ void fn_get_parameters(vorn_execute_data* frame, vval* return_value) {
     array_init(return_value, count);
     for (uint32_t position = 0; position < count; ++position) {
         vval parameter;
-        bool is_whole = make_reflection_parameter(function, record_of(frame)->held(), position, &parameter);
+        make_reflection_parameter(function, record_of(frame)->held(), position, &parameter);
         vorn_hash_append(return_value->arr, parameter);
-        if (!is_whole) return;
     }
 }
 
@@ -282,11 +281,7 @@ void fn_get_prototype(vorn_execute_data* frame, vval* return_value) {
 
 // False with an exception pending when the method can't run on this object.
 bool check_receiver(const vorn_function* method, const vorn_object* object) {
-    // A disabled class has lost its methods and its objects' record, but its native children still have both.
-    const vorn_class_entry* declaring = method->common.scope;
-    bool lacks_record = !method->is_user_code() && !declaring->function_table.count &&
-                        object->ce->create_object == declaring->create_object;
-    if (instanceof_function(object->ce, declaring) && !lacks_record) return true;
+    if (instanceof_function(object->ce, method->common.scope)) return true;
     throw_reflection("Given object is not an instance of the class this method was declared in");
     return false;
 }
@@ -330,14 +325,12 @@ template <class Arguments> void fn_invoke_method(vorn_execute_data* frame, vval*
 
 void make_reflection_function(vorn_function* function, vorn_object* closure, vval* result) {
     reflection_record* self = new_reflection(result, reflection_function_ptr);
-    if (!self) return;
     reflect_function(self, nullptr, function, closure);
     self->write_name(function->common.name);
 }
 
 void make_reflection_method(vorn_class_entry* ce, vorn_function* method, vorn_object* closure, vval* result) {
     reflection_record* self = new_reflection(result, reflection_method_ptr);
-    if (!self) return;
     reflect_function(self, ce, method, closure);
     self->write_name(vorn_resolve_method_name(ce, method));
     self->write_class(method->common.scope);

@@ -116,9 +116,8 @@ template <const char* vorn_extension::*Field> void fn_get_extension_text(vorn_ex
 } // namespace
 
 void make_reflection_extension(vval* result, std::string_view name) {
-    vorn_module_entry* module = find_module(name);
-    if (reflection_record* self = module ? new_reflection(result, reflection_extension_ptr) : nullptr)
-        reflect_by_name(self, module);
+    if (vorn_module_entry* module = find_module(name))
+        reflect_by_name(new_reflection(result, reflection_extension_ptr), module);
 }
 
 void set_module_name(vval* cell, const vorn_module_entry* module) {

@@ -253,15 +253,13 @@ const char* type_name(vorn_type type) {
     return type.is_class() ? type.class_name()->bytes : vorn_get_type_by_const(type.code());
 }
 
-bool make_reflection_parameter(vorn_function* function, vorn_object* closure, uint32_t position, vval* result) {
+void make_reflection_parameter(vorn_function* function, vorn_object* closure, uint32_t position, vval* result) {
     reflection_record* self = new_reflection(result, reflection_parameter_ptr);
-    if (self) reflect_parameter(self, function->common.scope, function, closure, position);
-    return self;
+    reflect_parameter(self, function->common.scope, function, closure, position);
 }
 
 void make_reflection_type(vorn_function* function, vorn_object* closure, const vorn_arg_info* info, vval* result) {
     reflection_record* self = new_reflection(result, reflection_named_type_ptr);
-    if (!self) return;
     auto* target = emalloc<type_target>();
     *target = {info, copy_function_record(function)};
     self->become({.target = target,

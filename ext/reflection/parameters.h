@@ -7,8 +7,8 @@ extern const vorn_function_entry reflection_parameter_methods[];
 extern const vorn_function_entry reflection_type_methods[];
 extern const vorn_function_entry reflection_named_type_methods[];
 
-// These make objects as make_reflection_function does. False when the class is disabled, see new_reflection.
-bool make_reflection_parameter(vorn_function* function, vorn_object* closure, uint32_t position, vval* result);
+// These make objects as make_reflection_function does.
+void make_reflection_parameter(vorn_function* function, vorn_object* closure, uint32_t position, vval* result);
 void make_reflection_type(vorn_function* function, vorn_object* closure, const vorn_arg_info* info, vval* result);
 
 // Null when the parameter has no name.

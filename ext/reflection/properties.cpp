@@ -190,14 +190,12 @@ vorn_array* public_property_names(vorn_object* object) {
 }
 
 void make_reflection_property(vorn_class_entry* ce, vorn_string* name, const vorn_property_info& info, vval* result) {
-    if (reflection_record* self = new_reflection(result, reflection_property_ptr))
-        reflect_property(self, ce, name, info);
+    reflect_property(new_reflection(result, reflection_property_ptr), ce, name, info);
 }
 
 void make_reflection_class_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* constant,
                                     vval* result) {
-    if (reflection_record* self = new_reflection(result, reflection_class_constant_ptr))
-        reflect_constant(self, ce, name, constant);
+    reflect_constant(new_reflection(result, reflection_class_constant_ptr), ce, name, constant);
 }
 
 constexpr vorn_function_entry reflection_property_methods[] = {

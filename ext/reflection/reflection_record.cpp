@@ -81,11 +81,6 @@ void reflection_write_property(vval* object, vval* member, vval* value, void** c
     vorn_std_write_property(object, member, value, cache_slot);
 }
 
-reflection_record* new_reflection(vval* cell, vorn_class_entry* ce) {
-    if (object_init_ex(cell, ce) != SUCCESS || !reflection_class::owns(cell->obj)) return nullptr;
-    return vorn_native<reflection_record>(cell->obj);
-}
-
 reflection_record* this_reflection(vorn_execute_data* frame) {
     reflection_record* self = vorn_this<reflection_record>(frame);
     if (self && self->held()) vorn_hold_for_call(&self->held()->gc);
@@ -172,7 +167,7 @@ void reflection_export(vorn_execute_data* frame, vval* return_value, vorn_class_
 
     vval reflector, result;
     bool constructed = false;
-    if (new_reflection(&reflector, ce)) {
+    if (new_reflection(&reflector, ce) && ce->constructor) { // a disabled class has none
         vorn_callable constructor = {{.size = sizeof(vorn_fcall_info), .no_separation = true},
                                      {ce->constructor, ce, ce, reflector.obj}};
         constructed = constructor.call(&result, std::span(first, argument_count));

@@ -72,9 +72,10 @@ using reflection_class = vorn_native_class<reflection_record, reflection_handler
 
 void reflection_write_property(vval* object, vval* member, vval* value, void** cache_slot);
 
-// An empty object of the class in the cell, which owns it. Null when the class is disabled: the cell has an object
-// without a record then, and an error handler may have run.
-reflection_record* new_reflection(vval* cell, vorn_class_entry* ce);
+// An empty object of a reflecting class in the cell, which owns it. No script code runs.
+inline reflection_record* new_reflection(vval* cell, vorn_class_entry* ce) {
+    return vorn_new_native<reflection_record>(cell, ce);
+}
 
 // The record of the running method's object, or null with an exception pending when it was never constructed.
 //
