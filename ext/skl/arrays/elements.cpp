@@ -4,6 +4,7 @@
 #include "Vorn/runtime/vorn_list.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "array_object.h"
+#include "ext/skl/container.h"
 
 namespace {
 
@@ -167,15 +168,9 @@ vorn_array* get_properties(vval* object) {
 
 int get_count(vval* object, int64_t* count) {
     skl_array_record& self = record_of(object);
-    if (!self.count_override) {
-        *count = skl_array_count_elements(self);
-        return SUCCESS;
-    }
-    vval answer;
-    bool answered = self.count_override.call(&self.std, &answer);
-    *count = answered ? vval_get_long(&answer) : 0;
-    vval_release(&answer);
-    return answered ? SUCCESS : FAILURE;
+    if (self.count_override) return skl_count_by_override(self.count_override, &self.std, count);
+    *count = skl_array_count_elements(self);
+    return SUCCESS;
 }
 
 int compare_objects(vval* a, vval* b) {
