@@ -23,7 +23,15 @@ until_true() {
 start_kiv() {
     "$KIV_CGI" -b "$work/kiv.sock" "$@" 2>>kiv.log &
     kiv=$!
-    until_true grep -q " 00010000 .* $work/kiv.sock$" /proc/net/unix # somebody listens
+    until_true kiv_has_its_socket
+}
+# The children of the server before may still listen at the same path.
+kiv_has_its_socket() {
+    local socket
+    for socket in $(awk -v path="$work/kiv.sock" '$8 == path && $4 == "00010000" { print $7 }' /proc/net/unix); do
+        if [[ $(readlink /proc/$kiv/fd/* 2>/dev/null) == *"socket:[$socket]"* ]]; then return; fi
+    done
+    return 1
 }
 # start_kiv_tcp [ARGUMENT ...]: at 127.0.0.1:$kiv_port
 start_kiv_tcp() {

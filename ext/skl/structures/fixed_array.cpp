@@ -62,19 +62,19 @@ struct skl_fixedarray_object {
 
 skl_fixedarray_object& record_of(vval* object) { return *vorn_native<skl_fixedarray_object>(object->obj); }
 
-int64_t index_of(vval* offset) {
+VORN_INLINE int64_t index_of(vval* offset) {
     return !offset ? -1 : offset->is_long() ? offset->num : skl_offset_convert_to_long(offset);
 }
 
 // Null after an exception.
-vval* require_cell(const skl_fixedarray_object& self, int64_t index) {
+VORN_INLINE vval* require_cell(const skl_fixedarray_object& self, int64_t index) {
     vval* cell = self.find(index);
     if (!cell) vorn_throw_exception(skl_ce_RuntimeException, "Index invalid or out of range", 0);
     return cell;
 }
 
 // An undefined value unsets the cell.
-void store(skl_fixedarray_object& self, vval* offset, const vval& value) {
+VORN_INLINE void store(skl_fixedarray_object& self, vval* offset, const vval& value) {
     int64_t index = index_of(offset);
     vval copy;
     vval_copy_deref(&copy, &value);
@@ -99,7 +99,7 @@ int skl_fixedarray_has_dimension(vval* object, vval* offset, int check_empty) {
     return exists;
 }
 
-vval* read_by_script(skl_fixedarray_object& self, vval* offset, int mode, vval* result) {
+VORN_NOINLINE vval* read_by_script(skl_fixedarray_object& self, vval* offset, int mode, vval* result) {
     vval held[] = {skl_copy_of(made(&vval::set_object, &self.std)), skl_copy_of(argument_for(offset))};
     result->set_undef();
     if (mode != FETCH_IS || skl_fixedarray_has_dimension(&held[0], &held[1], false)) {
