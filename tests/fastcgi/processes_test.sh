@@ -37,10 +37,11 @@ same 1 "" "$third"
 same 1 "$second" "$third"
 
 # A signal ends one after its request, or all of them. What is being answered is answered whole.
-page "process.kiv?note=$work/one&time=300" >answer &
+page "process.kiv?note=$work/one" >answer &
 client=$!
 until_true noted begun one
 kill -USR1 "$third"
+touch one.go
 wait $client
 expect 0 "$third" cat answer
 expect 0 ended cat one
@@ -52,11 +53,12 @@ for signal in TERM INT; do
     start_kiv
     clients=()
     for i in 1 2; do
-        page "process.kiv?note=$work/$signal$i&time=300" >answer$i &
+        page "process.kiv?note=$work/$signal$i" >answer$i &
         clients+=($!)
     done
     for i in 1 2; do until_true noted begun $signal$i; done
     kill -$signal $kiv
+    touch ${signal}1.go ${signal}2.go
     ends 0
     expect 0 $'ended\nended' cat ${signal}1 ${signal}2
     wait "${clients[@]}"
