@@ -159,7 +159,9 @@ void forget_last_error() {
 
 size_t kiv_script_size(void* stream) {
     kiv_stream_statbuf st;
-    return _kiv_stream_stat(static_cast<kiv_stream*>(stream), &st) == 0 ? static_cast<size_t>(st.st_size) : 0;
+    return _kiv_stream_stat(static_cast<kiv_stream*>(stream), &st) == 0 && st.st_size > 0
+               ? static_cast<size_t>(st.st_size)
+               : 0;
 }
 size_t read_script(void* stream, char* buffer, size_t count) {
     return _kiv_stream_read(static_cast<kiv_stream*>(stream), buffer, count);

@@ -265,6 +265,12 @@ void vorn_exception_save() {
     eg.exception = nullptr;
 }
 
+void vorn_exception_resume(vorn_object* pending) {
+    if (!pending) return;
+    if (executor_globals.exception) vorn_exception_set_previous(executor_globals.exception, pending);
+    else executor_globals.exception = pending;
+}
+
 void vorn_exception_restore() {
     vorn_executor_globals& eg = executor_globals;
     vorn_object* saved = eg.previous_exception;

@@ -31,6 +31,8 @@ void vorn_throw_exception_internal(vval* exception); // null: raises again what 
 void vorn_exception_set_previous(vorn_object* exception, vorn_object* previous);
 void vorn_exception_save();
 void vorn_exception_restore();
+// For clean-up code that ran with the pending exception taken away: throws it again, or puts it behind a newer one.
+void vorn_exception_resume(vorn_object* pending);
 void vorn_clear_exception();
 void vorn_exception_error(vorn_object* exception, int severity); // reports an uncaught one and releases it
 vorn_class_entry* vorn_get_exception_base(vval* object);

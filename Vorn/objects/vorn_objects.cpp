@@ -209,9 +209,7 @@ void vorn_objects_destroy_object(vorn_object* object) {
     vval result;
     vorn_call_known_method(destructor, object, &result);
     vval_release(&result);
-    if (!pending) return;
-    if (executor_globals.exception) vorn_exception_set_previous(executor_globals.exception, pending);
-    else executor_globals.exception = pending;
+    vorn_exception_resume(pending);
 }
 
 // ---- copies ----

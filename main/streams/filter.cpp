@@ -75,13 +75,17 @@ int kiv_stream_run_filters(kiv_stream_filter* first, kiv_stream_bucket_brigade* 
                            int later_flags) {
     kiv_stream* stream = first->chain->stream;
     int status = PSFS_PASS_ON;
+    kiv_stream_filter* removed = nullptr; // these end after the walk, since their last code may remove others
     for (kiv_stream_filter *filter = first, *next; filter; filter = next) {
         kiv_stream_bucket_brigade made{};
         bool outermost = !(filter->abstract.aux & FILTER_RUNNING);
         filter->abstract.aux |= FILTER_RUNNING;
         status = filter->fops->filter(stream, filter, data, &made, consumed, flags);
         next = filter->next;
-        if (outermost && std::exchange(filter->abstract.aux, 0) & FILTER_REMOVED) end_filter(filter);
+        if (outermost && std::exchange(filter->abstract.aux, 0) & FILTER_REMOVED) {
+            unlink_filter(filter);
+            filter->next = std::exchange(removed, filter);
+        }
 
         kiv_stream_brigade_clear(data);
         if (status == PSFS_PASS_ON) {
@@ -90,11 +94,12 @@ int kiv_stream_run_filters(kiv_stream_filter* first, kiv_stream_bucket_brigade* 
         } else {
             kiv_stream_brigade_clear(&made);
             // At the end of the data, those behind have to write what they hold back, too.
-            if (status != PSFS_FEED_ME || later_flags != PSFS_FLAG_FLUSH_CLOSE) return status;
+            if (status != PSFS_FEED_ME || later_flags != PSFS_FLAG_FLUSH_CLOSE) break;
         }
         consumed = nullptr;
         flags = later_flags;
     }
+    while (removed) end_filter(std::exchange(removed, removed->next));
     return status;
 }
 

@@ -18,9 +18,22 @@ void take(kiv_stream* stream, size_t count) {
 void fill_unfiltered(kiv_stream* stream) {
     if (!kiv_stream_buffered(stream)) kiv_stream_drop_buffer(stream);
     kiv_stream_buffer_room(stream, stream->chunk_size, stream->chunk_size);
-    auto* room = reinterpret_cast<char*>(stream->readbuf + stream->writepos);
-    stream->writepos += static_cast<int64_t>(
-        kiv_stream_call_read(stream, room, stream->readbuflen - static_cast<size_t>(stream->writepos)));
+
+    // The read may run script code that uses this very stream. The buffer is out of its reach meanwhile.
+    unsigned char* buffer = std::exchange(stream->readbuf, nullptr);
+    size_t length = std::exchange(stream->readbuflen, 0);
+    int64_t from = stream->readpos, to = stream->writepos;
+    kiv_stream_drop_buffer(stream);
+    size_t got = kiv_stream_call_read(stream, reinterpret_cast<char*>(buffer + to), length - static_cast<size_t>(to));
+
+    unsigned char* other = std::exchange(stream->readbuf, buffer);
+    size_t other_from = static_cast<size_t>(stream->readpos), other_count = kiv_stream_buffered(stream);
+    stream->readbuflen = length;
+    stream->readpos = from;
+    stream->writepos = to + static_cast<int64_t>(got);
+    if (!other) return;
+    kiv_stream_buffer_append(stream, reinterpret_cast<char*>(other + other_from), other_count);
+    pefree(other, stream->is_persistent);
 }
 
 void fill_filtered(kiv_stream* stream, size_t size) {
@@ -51,7 +64,7 @@ size_t write_filtered(kiv_stream* stream, const char* bytes, size_t count, int f
     if (count) kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, const_cast<char*>(bytes), count, 0, 0));
     kiv_stream_run_filters(stream->writefilters.head, &data, count ? &consumed : nullptr, flags, flags);
     *written = kiv_stream_write_brigade(stream, &data);
-    return *written ? consumed : 0;
+    return *written ? std::min(consumed, count) : 0;
 }
 
 // The end of the line within the bytes, whose kind of end is known or found out now; null: not there.
@@ -107,9 +120,9 @@ void kiv_stream_buffer_room(kiv_stream* stream, size_t size, size_t growth) {
         stream->writepos = static_cast<int64_t>(buffered);
         if (room() >= size) return;
     }
-    stream->readbuflen += growth;
-    stream->readbuf =
-        static_cast<unsigned char*>(perealloc(stream->readbuf, stream->readbuflen, stream->is_persistent));
+    size_t length = stream->readbuflen + growth;
+    stream->readbuf = static_cast<unsigned char*>(perealloc(stream->readbuf, length, stream->is_persistent));
+    stream->readbuflen = length;
 }
 
 void kiv_stream_buffer_append(kiv_stream* stream, const char* bytes, size_t count) {

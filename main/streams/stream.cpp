@@ -2,6 +2,7 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "Vorn/vm/vorn_holds.h"
 #include "stream_calls.h"
@@ -42,7 +43,7 @@ void release(kiv_stream* stream) {
         stream->wrapper = nullptr;
     }
     vval data = std::exchange(stream->wrapperdata, {});
-    vval_release(&data);
+    if (executor_globals.active || !data.is_object()) vval_release(&data); // else all objects have gone
 
     bool persistent = stream->is_persistent;
     pefree(stream->readbuf, persistent);
@@ -53,6 +54,78 @@ void release(kiv_stream* stream) {
         });
     pefree(stream->orig_path, persistent);
     pefree(stream, persistent);
+}
+
+// Whatever closing runs may come back here: the resource's destructor, a FILE* that calls back, an enclosing stream.
+int close_stream(kiv_stream* stream, int options) {
+    if (stream->in_free) {
+        // An enclosing stream closes the one whose own resource has handed the close over to it.
+        if (stream->in_free > 1 || !(options & STREAM_FREE_IGNORE_ENCLOSING) || stream->enclosing_stream) return 1;
+        options |= STREAM_FREE_RESOURCE_DTOR;
+    }
+    if (!stream->in_free && !(options & (STREAM_FREE_RESOURCE_DTOR | STREAM_FREE_KEEP_RESOURCE)) &&
+        kiv_stream_is_in_use(stream)) {
+        // The owner only gives it up; the resource's destructor will close it.
+        stream->enclosing_stream = nullptr;
+        stream->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
+        return vorn_list_delete(stream->res);
+    }
+    ++stream->in_free;
+
+    if (options & STREAM_FREE_RESOURCE_DTOR && !(options & STREAM_FREE_IGNORE_ENCLOSING) &&
+        options & STREAM_FREE_CLOSE && stream->enclosing_stream) {
+        kiv_stream* enclosing = std::exchange(stream->enclosing_stream, nullptr);
+        return _kiv_stream_free(enclosing, (options | STREAM_FREE_CALL_CLOSE | STREAM_FREE_KEEP_RESOURCE) &
+                                               ~STREAM_FREE_RESOURCE_DTOR);
+    }
+
+    bool preserve = options & STREAM_FREE_PRESERVE_HANDLE || stream->flags & STREAM_FLAG_NO_CLOSE;
+    bool calls_back = stream->fclose_stdiocast == 2;
+    if (preserve && calls_back) { // the FILE* owns the stream now
+        stream->auto_clean = 1;
+        --stream->in_free;
+        return 0;
+    }
+    bool by_file = calls_back && options & STREAM_FREE_CALL_CLOSE;
+
+    // Filters always get to write what they hold back; through a FILE* only after its own buffer.
+    // A fatal error in a filter's code waits until the handle is closed: nobody would come back for it.
+    bool is_fatal = false;
+    if (!by_file && stream->writefilters.head) {
+        vorn_resource* own = stream->res;
+        is_fatal = !vorn_guard([=] { _kiv_stream_flush(stream, 1); });
+        if (stream->res != own) vorn_list_close(std::exchange(stream->res, own)); // one that was lent to the filter
+    } else if (!by_file && stream->flags & STREAM_FLAG_WAS_WRITTEN) {
+        _kiv_stream_flush(stream, 1);
+    }
+
+    if (stream->res && !(options & STREAM_FREE_RESOURCE_DTOR)) {
+        vorn_list_close(stream->res);
+        if (!(options & STREAM_FREE_KEEP_RESOURCE)) vorn_list_delete(std::exchange(stream->res, nullptr));
+    }
+
+    int result = 1;
+    if (by_file) {
+        if (options & STREAM_FREE_RESOURCE_DTOR) stream->res = nullptr; // it is going
+        stream->in_free = 0;
+        return std::fclose(stream->stdiocast); // which comes back to do the rest
+    }
+    if (options & STREAM_FREE_CALL_CLOSE) {
+        result = stream->ops->close(stream, !preserve);
+        stream->abstract = nullptr;
+        if (!preserve && stream->fclose_stdiocast == 1 && stream->stdiocast) {
+            std::fclose(stream->stdiocast);
+            stream->stdiocast = nullptr;
+            stream->fclose_stdiocast = 0;
+        }
+    }
+
+    // At the request's very end the context may be gone already.
+    vorn_resource* context = std::exchange(stream->ctx, nullptr);
+    if (options & STREAM_FREE_RELEASE) release(stream);
+    if (context && executor_globals.active) vorn_list_delete(context);
+    if (is_fatal) vorn_bailout();
+    return result;
 }
 
 } // namespace
@@ -146,67 +219,12 @@ kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed) {
     return std::exchange(enclosed->enclosing_stream, enclosing);
 }
 
-// Whatever closing runs may come back here: the resource's destructor, a FILE* that calls back, an enclosing stream.
+// An exception on its way waits meanwhile, as for a destructor, or wrappers and filters written in script could not
+// write what they hold back.
 int _kiv_stream_free(kiv_stream* stream, int options) {
-    if (stream->in_free) {
-        // An enclosing stream closes the one whose own resource has handed the close over to it.
-        if (stream->in_free > 1 || !(options & STREAM_FREE_IGNORE_ENCLOSING) || stream->enclosing_stream) return 1;
-        options |= STREAM_FREE_RESOURCE_DTOR;
-    }
-    if (!stream->in_free && !(options & (STREAM_FREE_RESOURCE_DTOR | STREAM_FREE_KEEP_RESOURCE)) &&
-        kiv_stream_is_in_use(stream)) {
-        // The owner only gives it up; the resource's destructor will close it.
-        stream->enclosing_stream = nullptr;
-        stream->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
-        return vorn_list_delete(stream->res);
-    }
-    ++stream->in_free;
-
-    if (options & STREAM_FREE_RESOURCE_DTOR && !(options & STREAM_FREE_IGNORE_ENCLOSING) &&
-        options & STREAM_FREE_CLOSE && stream->enclosing_stream) {
-        kiv_stream* enclosing = std::exchange(stream->enclosing_stream, nullptr);
-        return _kiv_stream_free(enclosing, (options | STREAM_FREE_CALL_CLOSE | STREAM_FREE_KEEP_RESOURCE) &
-                                               ~STREAM_FREE_RESOURCE_DTOR);
-    }
-
-    bool preserve = options & STREAM_FREE_PRESERVE_HANDLE || stream->flags & STREAM_FLAG_NO_CLOSE;
-    bool calls_back = stream->fclose_stdiocast == 2;
-    if (preserve && calls_back) { // the FILE* owns the stream now
-        stream->auto_clean = 1;
-        --stream->in_free;
-        return 0;
-    }
-    bool by_file = calls_back && options & STREAM_FREE_CALL_CLOSE;
-
-    // Filters always get to write what they hold back; through a FILE* only after its own buffer.
-    if (!by_file && (stream->flags & STREAM_FLAG_WAS_WRITTEN || stream->writefilters.head))
-        _kiv_stream_flush(stream, 1);
-
-    if (stream->res && !(options & STREAM_FREE_RESOURCE_DTOR)) {
-        vorn_list_close(stream->res);
-        if (!(options & STREAM_FREE_KEEP_RESOURCE)) vorn_list_delete(std::exchange(stream->res, nullptr));
-    }
-
-    int result = 1;
-    if (by_file) {
-        if (options & STREAM_FREE_RESOURCE_DTOR) stream->res = nullptr; // it is going
-        stream->in_free = 0;
-        return std::fclose(stream->stdiocast); // which comes back to do the rest
-    }
-    if (options & STREAM_FREE_CALL_CLOSE) {
-        result = stream->ops->close(stream, !preserve);
-        stream->abstract = nullptr;
-        if (!preserve && stream->fclose_stdiocast == 1 && stream->stdiocast) {
-            std::fclose(stream->stdiocast);
-            stream->stdiocast = nullptr;
-            stream->fclose_stdiocast = 0;
-        }
-    }
-
-    // At the request's very end the context may be gone already.
-    vorn_resource* context = std::exchange(stream->ctx, nullptr);
-    if (options & STREAM_FREE_RELEASE) release(stream);
-    if (context && executor_globals.active) vorn_list_delete(context);
+    vorn_object* pending = std::exchange(executor_globals.exception, nullptr);
+    int result = close_stream(stream, options);
+    vorn_exception_resume(pending);
     return result;
 }
 
