@@ -3,6 +3,7 @@
 #include <cstdarg>
 
 #include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_holds.h"
 #include "vorn.h"
 #include "vorn_api.h"
 #include "vorn_list.h"
@@ -373,6 +374,14 @@ vval* vorn_require_arg(vval* arg, vorn_arg_place place, vorn_tag tag) {
     return nullptr;
 }
 
+vorn_array* vorn_array_for_call(const vval* cell) {
+    vval held;
+    vval_copy(&held, cell);
+    vorn_snapshot_globals(&held);
+    if (held.is_counted() && vorn_hold_for_call(held.counted)) --held.counted->refcount;
+    return held.arr;
+}
+
 vval* vorn_require_arg_array_or_object(vval* arg, vorn_arg_place place) {
     arg = vval_deref(arg);
     if (arg->is_array() || arg->is_object()) return arg;
@@ -470,6 +479,8 @@ misfit parse_one(vval* passed, const char** spec, destinations* to) {
         if (value->is_array()) vval_separate(value);
         passed = value;
     }
+
+    if (letter != 'z') vorn_snapshot_globals(passed);
 
     const misfit fits{};
     switch (letter) {

@@ -65,7 +65,12 @@
 //   of_resource(x, type, "name", return_value)
 //                           a resource of this type; x points to its record. One that is closed or of another type
 //                           gives "supplied resource is not a valid name resource", and false as the result
+//   as_passed(x)            the table of global variables itself, see below; x is a vval*, a span or array_or_object(…)
 //   this_record(x)          takes no argument: x gets the checked record of the method's object (vorn_native_class.h)
+//
+// An array that is passed by value can't change under the function, whatever script code runs meanwhile, and all its
+// elements have values. To make that true of $GLOBALS, the argument is replaced by a copy when it is read. as_passed is
+// for functions that only look one key up, pass the value on, or are written for a table that changes.
 //
 // No arguments at all: if (!read_args(frame)) return;
 // Constructors use read_args_or_throw, and a function that tries several forms uses read_args_quietly.
@@ -77,6 +82,7 @@
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/objects/vorn_objects.h"
 #include "Vorn/vm/vorn_execute.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "vorn_list.h"
 
 enum vorn_parse_flag : int { PARSE_QUIET = 2, PARSE_THROW = 4 };
@@ -144,6 +150,14 @@ void vorn_wrong_callback_deprecated(int number, char* error);
 
 // ---- callables ----
 
+// An argument for a call from native code that stands for the cell. Where the parameter is taken by value, the callee
+// gets the cell's holder and the cell becomes null. Either way the caller releases the cell afterwards.
+inline vval vorn_moved_argument(vval* cell) {
+    vval argument;
+    argument.set_indirect(cell);
+    return argument;
+}
+
 // What a parameter to call was resolved to. It holds nothing: the argument does.
 struct vorn_callable {
     vorn_fcall_info info{};
@@ -192,6 +206,16 @@ vorn_array* vorn_convert_arg_elements(vval* arg, vorn_arg_place place, bool writ
 bool vorn_convert_arg_callable(vval* arg, vorn_arg_place place, vorn_callable* to);
 void vorn_report_arg_count(int flags, int min, int max);
 void vorn_require_this(const vorn_object* object, const vorn_class_entry* ce); // fatal when it is of another class
+
+// If the cell holds the table of global variables, it gets a copy instead, which it owns.
+VORN_INLINE void vorn_snapshot_globals(vval* cell) {
+    if (VORN_UNLIKELY(cell->tag_word == VVAL_ARRAY && cell->arr == &executor_globals.symbol_table))
+        vval_copy_ctor_func(cell);
+}
+
+// The array in a cell that was found inside an argument, as safe to walk as an argument is: script code can neither
+// change nor free it until the running function returns.
+vorn_array* vorn_array_for_call(const vval* cell);
 
 // ---- parameters: take() is for arguments that fit as they are; convert() for the others, it reports what doesn't fit.
 // set_null() is what or_null needs. ----
@@ -279,7 +303,9 @@ template <class T, vorn_tag tag, T* vval::*field> struct vorn_record_parameter {
     }
     void set_null() const { to = nullptr; }
 };
-template <> struct vorn_parameter<vorn_array*> : vorn_record_parameter<vorn_array, VVAL_ARRAY, &vval::arr> {};
+template <> struct vorn_parameter<vorn_array*> : vorn_record_parameter<vorn_array, VVAL_ARRAY, &vval::arr> {
+    static constexpr bool reads_arrays = true;
+};
 template <> struct vorn_parameter<vorn_object*> : vorn_record_parameter<vorn_object, VVAL_OBJECT, &vval::obj> {};
 template <> struct vorn_parameter<vorn_resource*> : vorn_record_parameter<vorn_resource, VVAL_RESOURCE, &vval::res> {};
 
@@ -320,6 +346,7 @@ template <> struct vorn_parameter<vorn_callable> {
 
 // Any value: as it was passed, or the one behind the reference.
 template <> struct vorn_parameter<vval*> {
+    static constexpr bool reads_arrays = true;
     vval*& to;
     bool behind_reference = false;
     VORN_INLINE bool take(vval* arg) const {
@@ -329,6 +356,7 @@ template <> struct vorn_parameter<vval*> {
     bool convert(vval*, vorn_arg_place) const { return true; }
 };
 struct vorn_nullable_value_parameter {
+    static constexpr bool reads_arrays = true;
     vval*& to;
     VORN_INLINE bool take(vval* arg) const {
         to = vval_deref(arg)->is_null() ? nullptr : arg;
@@ -340,6 +368,7 @@ struct vorn_nullable_value_parameter {
 // Arrays to be changed, and arrays or objects. To is vval* or vorn_array*.
 template <class To, bool or_object, bool writable> struct vorn_elements_parameter {
     static constexpr bool read_twice = writable;
+    static constexpr bool reads_arrays = true;
     To& to;
     VORN_INLINE bool take(vval* arg) const {
         arg = vval_deref(arg);
@@ -364,7 +393,14 @@ template <class T> inline constexpr bool vorn_read_twice = false;
 template <class T>
 requires T::read_twice inline constexpr bool vorn_read_twice<T> = true;
 
+template <class T> concept vorn_reads_arrays = T::reads_arrays;
+
+template <class Parameter> struct vorn_as_passed_parameter : Parameter {
+    static constexpr bool reads_arrays = false;
+};
+
 template <class Parameter> struct vorn_nullable_parameter {
+    static constexpr bool reads_arrays = vorn_reads_arrays<Parameter>;
     static constexpr bool read_twice = vorn_read_twice<Parameter>;
     Parameter inner;
     VORN_INLINE bool take(vval* arg) const { return inner.take(arg); }
@@ -394,6 +430,10 @@ template <class T> concept vorn_fetched_last = requires(T parameter, vval* arg) 
 template <class T> concept vorn_taken_from_frame = requires(T mark, vorn_execute_data* f) { mark.take_from(f); };
 
 struct vorn_rest_parameter { // at least one further argument
+    std::span<vval>& to;
+};
+
+struct vorn_rest_as_passed {
     std::span<vval>& to;
 };
 
@@ -434,6 +474,10 @@ template <class To>
 VORN_INLINE vorn_elements_parameter<To, true, true> writable(vorn_elements_parameter<To, true, false> value) {
     return {value.to};
 }
+template <class T> VORN_INLINE auto as_passed(T&& parameter) {
+    return vorn_as_passed_parameter<decltype(vorn_parameter_of(parameter))>{vorn_parameter_of(parameter)};
+}
+VORN_INLINE vorn_rest_as_passed as_passed(std::span<vval>& rest) { return {rest}; }
 VORN_INLINE vorn_rest_parameter at_least_one(std::span<vval>& rest) { return {rest}; }
 template <class Record>
 VORN_INLINE vorn_typed_resource_parameter<Record> of_resource(Record*& record, int type, const char* type_name,
@@ -448,7 +492,7 @@ struct vorn_parameter_counts {
     enum kind { ONE, NONE, MARK, REST, REST_NEEDS_ONE };
     template <class T> static constexpr kind kind_of() {
         if constexpr (std::same_as<T, vorn_optional_mark>) return MARK;
-        else if constexpr (std::same_as<T, std::span<vval>>) return REST;
+        else if constexpr (std::same_as<T, std::span<vval>> || std::same_as<T, vorn_rest_as_passed>) return REST;
         else if constexpr (std::same_as<T, vorn_rest_parameter>) return REST_NEEDS_ONE;
         else if constexpr (vorn_taken_from_frame<T>) return NONE;
         else return ONE;
@@ -493,11 +537,17 @@ template <int Flags> struct vorn_arg_reader {
     bool again = false;
 
     VORN_INLINE bool read(const vorn_optional_mark&) { return true; }
-    VORN_INLINE bool read(std::span<vval>& rest) {
+    VORN_INLINE bool read(vorn_rest_as_passed& rest) {
         int n = count - at - after_rest;
         if (n < 0) n = 0;
-        rest = {frame->arg(1) + at, static_cast<size_t>(n)};
+        rest.to = {frame->arg(1) + at, static_cast<size_t>(n)};
         at += n;
+        return true;
+    }
+    VORN_INLINE bool read(std::span<vval>& rest) {
+        vorn_rest_as_passed passed{rest};
+        read(passed);
+        for (vval& arg : rest) vorn_snapshot_globals(&arg);
         return true;
     }
     VORN_INLINE bool read(vorn_rest_parameter& rest) { return read(rest.to); }
@@ -510,6 +560,7 @@ template <int Flags> struct vorn_arg_reader {
         }
         if (again && !vorn_read_twice<T>) return true;
         auto parameter = vorn_parameter_of(to);
+        if constexpr (vorn_reads_arrays<decltype(parameter)>) vorn_snapshot_globals(arg);
         return VORN_LIKELY(parameter.take(arg)) || parameter.convert(arg, {at, Flags});
     }
     template <class... To> VORN_INLINE bool read_all(To&... to) {

@@ -62,6 +62,14 @@ bool pass_arguments(Frame* frame, vorn_fcall_info* call) {
     for (uint32_t i = 0; i < call->param_count; ++i) {
         vval *arg = &call->params[i], *param = frame->arg(i + 1);
         uint32_t mode = vorn_arg_mode(function, i + 1);
+        if (VORN_UNLIKELY(arg->is_indirect())) { // vorn_moved_argument
+            arg = arg->indirect;
+            if (!mode && !arg->is_reference()) {
+                vval_move(param, arg);
+                arg->set_null();
+                continue;
+            }
+        }
         if (mode && !arg->is_reference()) {
             if (!call->no_separation) {
                 vm_make_reference(arg);

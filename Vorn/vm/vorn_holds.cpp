@@ -19,9 +19,9 @@ size_t hold_count, hold_room;
 
 } // namespace
 
-void vorn_hold_for_call(vorn_refcounted* record) {
+bool vorn_hold_for_call(vorn_refcounted* record) {
     vorn_execute_data* call = executor_globals.current_execute_data;
-    if (!call || !call->func || call->func->is_user_code()) return;
+    if (!call || !call->func || call->func->is_user_code()) return false;
     if (hold_count == hold_room) {
         hold_room = hold_room ? 2 * hold_room : 16;
         holds = static_cast<hold*>(perealloc(holds, hold_room * sizeof(hold), true));
@@ -29,6 +29,7 @@ void vorn_hold_for_call(vorn_refcounted* record) {
     holds[hold_count++] = {call, record};
     ++record->refcount;
     call->add(FRAME_HOLDS);
+    return true;
 }
 
 bool vorn_is_held_by_outer_call(const vorn_refcounted* record) {

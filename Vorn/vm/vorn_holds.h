@@ -5,9 +5,9 @@
 
 extern "C" {
 
-// Raises the record's reference count until the running native function returns. Does nothing when the running code is
-// not a native function.
-void vorn_hold_for_call(vorn_refcounted* record);
+// Raises the record's reference count until the running native function returns. False, and nothing is done, when the
+// running code is not a native function.
+bool vorn_hold_for_call(vorn_refcounted* record);
 
 // True when the record is held by a call that waits for the running code to return.
 bool vorn_is_held_by_outer_call(const vorn_refcounted* record);

@@ -107,7 +107,7 @@ void fn_hash_update_file(vorn_execute_data* frame, vval* return_value) {
         _kiv_stream_open_wrapper_ex(path->bytes, "rb", STREAM_REPORT_ERRORS, nullptr, kiv_context_of(given));
     if (!stream) return return_value->set_false();
     kiv_hash_feed_stream(hash->ops, &hash->context, stream, SIZE_MAX);
-    bool complete = _kiv_stream_eof(stream);
+    bool complete = kiv_stream_is_read_whole(stream);
     kiv_stream_close(stream);
     if (is_open(hash, name)) return_value->set_bool(complete);
 }

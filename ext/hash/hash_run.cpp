@@ -87,7 +87,7 @@ void kiv_hash_file(vval* result, const kiv_hash_ops* ops, const char* path, kiv_
     void* context = kiv_hash_open(ops);
     unsigned char* hmac_key = key ? kiv_hash_hmac_start(ops, context, vorn_view(key)) : nullptr;
     kiv_hash_feed_stream(ops, &context, stream, SIZE_MAX);
-    bool complete = _kiv_stream_eof(stream);
+    bool complete = kiv_stream_is_read_whole(stream);
     kiv_stream_close(stream);
     vorn_string* digest = kiv_hash_finish_as_string(ops, context, hmac_key, binary);
     if (complete) return result->set_new_string(digest);

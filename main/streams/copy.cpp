@@ -23,7 +23,9 @@ vorn_string* _kiv_stream_copy_to_mem(kiv_stream* stream, size_t max_length, bool
     size_t room = stream->chunk_size;
     kiv_stream_statbuf ssb;
     int64_t at = std::max<int64_t>(stream->position, 0);
-    if (_kiv_stream_stat(stream, &ssb) == 0 && ssb.st_size > at) room += static_cast<size_t>(ssb.st_size - at);
+    bool asks_size = max_length == STREAM_COPY_ALL || kiv_stream_is_local(stream);
+    if (asks_size && _kiv_stream_stat(stream, &ssb) == 0 && ssb.st_size > at)
+        room += static_cast<size_t>(ssb.st_size - at);
     room = std::min(room, max_length);
 
     vorn_string* text = vorn_string_alloc(room, persistent);
@@ -61,6 +63,7 @@ int _kiv_stream_copy_to_stream_ex(kiv_stream* from, kiv_stream* to, size_t max_l
     }
     _efree(piece);
     if (copied) *copied = total;
+    if (total < max_length && from->flags & STREAM_FLAG_READ_FAILED) return FAILURE;
     return written && (total || !max_length || from->eof) ? SUCCESS : FAILURE;
 }
 

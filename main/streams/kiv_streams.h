@@ -110,6 +110,7 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_IS_DIR = 0x40,
     STREAM_FLAG_NO_FCLOSE = 0x80,  // native code owns it: it has not been handed to the script
     STREAM_FLAG_DONT_WAIT = 0x100, // the reader has some bytes already: read slots give what is there, or nothing
+    STREAM_FLAG_READ_FAILED = 0x200, // the last read ended the data with an error
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
 
@@ -456,6 +457,11 @@ kiv_stream_filter* kiv_stream_filter_remove(kiv_stream_filter* filter, int destr
 inline int kiv_stream_close(kiv_stream* stream) { return _kiv_stream_free(stream, STREAM_FREE_CLOSE); }
 inline kiv_stream_context* kiv_stream_get_context(kiv_stream* stream) {
     return stream->ctx ? static_cast<kiv_stream_context*>(stream->ctx->ptr) : nullptr;
+}
+
+// After a read that gave nothing: true at the real end of the data, false after an error or when more may come.
+inline bool kiv_stream_is_read_whole(kiv_stream* stream) {
+    return !(stream->flags & STREAM_FLAG_READ_FAILED) && _kiv_stream_eof(stream);
 }
 
 // Script code can run inside any warning, conversion or stream operation, and it reaches every stream through

@@ -9,6 +9,8 @@
 
 inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
     size_t got = s->ops->read(s, buffer, count);
+    s->flags &= ~uint32_t{STREAM_FLAG_READ_FAILED};
+    if (got == SIZE_MAX && s->eof) s->flags |= STREAM_FLAG_READ_FAILED;
     return got == SIZE_MAX ? 0 : std::min(got, count); // an error reads as no data for now
 }
 

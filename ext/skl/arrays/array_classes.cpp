@@ -24,7 +24,7 @@ void fn_construct_object(vorn_execute_data* frame, vval*) {
     vval* input = nullptr;
     int64_t flags = 0;
     vorn_class_entry* iterator_class = nullptr;
-    if (!read_args_or_throw(frame, this_record(self), OPTIONAL, input, flags,
+    if (!read_args_or_throw(frame, this_record(self), OPTIONAL, as_passed(input), flags,
                             subclass_of(iterator_class, vorn_ce_iterator)))
         return;
     if (iterator_class) self->iterator_class = iterator_class;
@@ -35,7 +35,8 @@ void fn_construct_iterator(vorn_execute_data* frame, vval*) {
     skl_array_record* self;
     vval* input = nullptr;
     int64_t flags = 0;
-    if (read_args_or_throw(frame, this_record(self), OPTIONAL, input, flags)) construct(frame, *self, input, flags);
+    if (read_args_or_throw(frame, this_record(self), OPTIONAL, as_passed(input), flags))
+        construct(frame, *self, input, flags);
 }
 
 void fn_offset_exists(vorn_execute_data* frame, vval* return_value) {
@@ -210,7 +211,7 @@ void fn_get_iterator(vorn_execute_data* frame, vval* return_value) {
 void fn_exchange_array(vorn_execute_data* frame, vval* return_value) {
     skl_array_record* self;
     vval* input;
-    if (!read_args(frame, this_record(self), input) || skl_array_refuses_change(*self)) return;
+    if (!read_args(frame, this_record(self), as_passed(input)) || skl_array_refuses_change(*self)) return;
     return_value->set_new_array(skl_array_copy_elements(*self));
     skl_array_set_storage(*self, input, 0, true);
 }

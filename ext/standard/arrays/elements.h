@@ -12,40 +12,10 @@ inline void kiv_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
 }
 
-// The argument's list, null when it isn't one. Script code that runs meanwhile can't change a list that an argument
-// holds, but for one behind a reference and the table of global variables: the argument gets its own of these. No list
-// has indirect elements then.
-inline vorn_array* kiv_take_list(vval* argument) {
-    if (VORN_UNLIKELY(argument->is_reference())) {
-        vval value;
-        vval_copy_deref(&value, argument);
-        vval_replace(argument, &value);
-    }
-    if (!argument->is_array()) return nullptr;
-    if (VORN_UNLIKELY(argument->arr == &executor_globals.symbol_table)) {
-        vval copy;
-        copy.set_new_array(vorn_array_dup(argument->arr));
-        vval_replace(argument, &copy);
-    }
-    return argument->arr;
-}
-
-// A mark for read_args: an array that is walked, as kiv_take_list gives it.
-struct kiv_list_parameter {
-    vorn_array*& to;
-    VORN_INLINE bool take(vval* arg) const {
-        return arg->is_array() && arg->arr != &executor_globals.symbol_table && (to = arg->arr, true);
-    }
-    bool convert(vval* arg, vorn_arg_place place) const {
-        return vorn_require_arg(arg, place, VVAL_ARRAY) && (to = kiv_take_list(arg));
-    }
-};
-inline kiv_list_parameter as_list(vorn_array*& list) { return {list}; }
-
 // For any number of lists, the first being argument number `from`. False, after a warning, when one isn't an array.
-inline bool kiv_take_lists(std::span<vval> arguments, int from = 1) {
+inline bool kiv_require_arrays(std::span<vval> arguments, int from = 1) {
     for (vval& argument : arguments) {
-        if (kiv_take_list(&argument)) continue;
+        if (argument.is_array()) continue;
         kiv_error_docref0(nullptr, E_WARNING, "Expected parameter %d to be an array, %s given",
                           static_cast<int>(&argument - arguments.data()) + from, vorn_vval_type_name(&argument));
         return false;

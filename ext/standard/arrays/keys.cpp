@@ -21,7 +21,7 @@ void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vval* wanted = nullptr;
     bool strict = false;
-    if (!read_args(frame, as_list(list), OPTIONAL, wanted, strict)) return;
+    if (!read_args(frame, list, OPTIONAL, wanted, strict)) return;
     if (!wanted || !list->count) return return_value->set_array(kiv_array_keys(list));
     wanted = vval_deref(wanted);
     vorn_array* keys = vorn_new_array();
@@ -36,7 +36,7 @@ void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
 template <void (*go)(const vorn_array*, vorn_hash_position*)>
 void fn_end_key(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, as_list(list))) return;
+    if (!read_args(frame, list)) return;
     vorn_hash_position at;
     go(list, &at);
     vorn_hash_get_current_key_vval_ex(list, return_value, &at);
@@ -45,7 +45,7 @@ void fn_end_key(vorn_execute_data* frame, vval* return_value) {
 void fn_array_change_key_case(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t wanted = CASE_LOWER;
-    if (!read_args(frame, as_list(list), OPTIONAL, wanted)) return;
+    if (!read_args(frame, list, OPTIONAL, wanted)) return;
     vorn_array* changed = vorn_new_array(list->count);
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         vval value = kiv_shared_value(element, list);
@@ -64,12 +64,12 @@ void fn_array_change_key_case(vorn_execute_data* frame, vval* return_value) {
 
 void fn_array_values(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (read_args(frame, as_list(list))) return_value->set_array(kiv_array_values(list));
+    if (read_args(frame, list)) return_value->set_array(kiv_array_values(list));
 }
 
 void fn_array_count_values(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, as_list(list))) return;
+    if (!read_args(frame, list)) return;
     vorn_array* counts = vorn_new_array();
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
@@ -89,7 +89,7 @@ void fn_array_count_values(vorn_execute_data* frame, vval* return_value) {
 
 void fn_array_flip(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, as_list(list))) return;
+    if (!read_args(frame, list)) return;
     vorn_array* flipped = vorn_new_array(list->count);
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
@@ -109,14 +109,14 @@ void fn_array_flip(vorn_execute_data* frame, vval* return_value) {
 void fn_array_reverse(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     bool preserve_keys = false;
-    if (read_args(frame, as_list(list), OPTIONAL, preserve_keys))
+    if (read_args(frame, list, OPTIONAL, preserve_keys))
         return_value->set_array(kiv_array_reverse(list, preserve_keys));
 }
 
 void fn_array_unique(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t flags = SORT_STRING;
-    if (read_args(frame, as_list(list), OPTIONAL, flags)) return_value->set_array(kiv_array_unique(list, flags));
+    if (read_args(frame, list, OPTIONAL, flags)) return_value->set_array(kiv_array_unique(list, flags));
 }
 
 // ---- padding ----
@@ -125,7 +125,7 @@ void fn_array_pad(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t size;
     vval* padding;
-    if (!read_args(frame, as_list(list), size, padding)) return;
+    if (!read_args(frame, list, size, padding)) return;
     const uint64_t wanted = size < 0 ? -static_cast<uint64_t>(size) : static_cast<uint64_t>(size);
     if (wanted <= list->count) return return_value->set_array(kiv_one_more_holder(list));
     const uint64_t missing = wanted - list->count;
@@ -212,7 +212,7 @@ void store_by_value(vorn_array* to, vval* key, vval value) {
 void fn_array_column(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vval *column_key, *index_key = nullptr;
-    if (!read_args(frame, as_list(list), or_null(column_key), OPTIONAL, or_null(index_key))) return;
+    if (!read_args(frame, list, or_null(column_key), OPTIONAL, or_null(index_key))) return;
     if (!take_column_name(column_key, "column") || !take_column_name(index_key, "index"))
         return return_value->set_false();
 

@@ -56,6 +56,7 @@ bool join(vval* cell, const vval* value) {
 
     vval added;
     vval_copy_deref(&added, value);
+    vorn_snapshot_globals(&added);
     bool is_sound = true;
     if (added.is_object()) convert_to_array(&added);
     if (added.is_array()) {
@@ -97,7 +98,11 @@ bool replace_recursively(vorn_array* destination, vorn_array* source) {
         vorn_array *inner = present->arr, *inner_source = value->arr;
         start_walk(inner);
         start_walk(inner_source);
-        bool is_sound = replace_recursively(inner, inner_source);
+        vval elements;
+        vval_copy(&elements, value);
+        vorn_snapshot_globals(&elements);
+        bool is_sound = replace_recursively(inner, elements.arr);
+        vval_release(&elements);
         end_walk(inner_source);
         end_walk(inner);
         if (!is_sound) return false;
@@ -124,7 +129,7 @@ vorn_array* start_replaced(vorn_array* first, std::span<vval>) { return vorn_arr
 template <auto start, int (*add)(vorn_array* destination, vorn_array* source)>
 void combine(vorn_execute_data* frame, vval* return_value) {
     std::span<vval> lists;
-    if (!read_args(frame, at_least_one(lists)) || !kiv_take_lists(lists)) return;
+    if (!read_args(frame, at_least_one(lists)) || !kiv_require_arrays(lists)) return;
     vorn_array* result = start(lists[0].arr, lists);
     for (const vval& list : lists.subspan(1)) add(result, list.arr);
     return_value->set_new_array(result);

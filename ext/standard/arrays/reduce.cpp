@@ -54,7 +54,7 @@ vorn_array* pick_several(const vorn_array* list, uint32_t wanted) {
 void fn_array_rand(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t wanted = 1;
-    if (!read_args(frame, as_list(list), OPTIONAL, wanted)) return;
+    if (!read_args(frame, list, OPTIONAL, wanted)) return;
     if (!list->count) return kiv_error_docref0(nullptr, E_WARNING, "Array is empty");
     if (wanted == 1) {
         *return_value = kiv_key_value(pick_one(list));
@@ -71,7 +71,7 @@ void fn_array_rand(vorn_execute_data* frame, vval* return_value) {
 template <int64_t neutral, int (*combine)(vval* result, vval* a, vval* b)>
 void fn_total(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, as_list(list))) return;
+    if (!read_args(frame, list)) return;
     vval total = made(&vval::set_long, neutral);
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
@@ -110,13 +110,16 @@ void fn_array_reduce(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vorn_callable callback;
     vval* initial = nullptr;
-    if (!read_args(frame, as_list(list), callback, OPTIONAL, initial)) return;
+    if (!read_args(frame, list, callback, OPTIONAL, initial)) return;
     vval result;
     if (initial) vval_copy_deref(&result, initial);
     else result.set_null();
     for (const vorn_hash_bucket& element : vorn_each(list)) {
-        vval values[] = {result, held(element)};
-        if (!ask(&callback, &result, values)) return;
+        // The callback becomes the only holder of what has been gathered, and so changes it without a copy.
+        vval gathered = result, values[] = {vorn_moved_argument(&gathered), held(element)};
+        bool has_result = ask(&callback, &result, values);
+        vval_release(&gathered);
+        if (!has_result) return;
     }
     vval_move(return_value, &result);
 }
@@ -125,7 +128,7 @@ void fn_array_filter(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vorn_callable callback;
     int64_t mode = 0;
-    if (!read_args(frame, as_list(list), OPTIONAL, callback, mode)) return;
+    if (!read_args(frame, list, OPTIONAL, callback, mode)) return;
     vorn_array* kept = vorn_new_array();
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         bool is_kept;
@@ -198,7 +201,7 @@ vorn_array* map_several(vorn_callable* callback, std::span<vval> lists) {
 void fn_array_map(vorn_execute_data* frame, vval* return_value) {
     vorn_callable callback;
     std::span<vval> lists;
-    if (!read_args(frame, or_null(callback), at_least_one(lists)) || !kiv_take_lists(lists, 2)) return;
+    if (!read_args(frame, or_null(callback), at_least_one(lists)) || !kiv_require_arrays(lists, 2)) return;
     vorn_array* only = lists.size() == 1 ? lists[0].arr : nullptr;
     if (only && (!callback.is_set() || !only->count)) return return_value->set_array(kiv_one_more_holder(only));
     vorn_array* mapped = only ? map_one(&callback, only) : map_several(&callback, lists);
@@ -210,7 +213,7 @@ void fn_array_map(vorn_execute_data* frame, vval* return_value) {
 void fn_array_key_exists(vorn_execute_data* frame, vval* return_value) {
     vval* key;
     vorn_array* elements;
-    if (!read_args(frame, key, array_or_object(elements))) return;
+    if (!read_args(frame, key, as_passed(array_or_object(elements)))) return;
     key = vval_deref(key);
     const vval* found = nullptr;
     if (key->is_string()) found = vorn_symtable_find(elements, key->str);
@@ -224,7 +227,7 @@ void fn_array_chunk(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t wanted;
     bool preserve_keys = false;
-    if (!read_args(frame, as_list(list), wanted, OPTIONAL, preserve_keys)) return;
+    if (!read_args(frame, list, wanted, OPTIONAL, preserve_keys)) return;
     if (wanted < 1) return kiv_error_docref0(nullptr, E_WARNING, "Size parameter expected to be greater than 0");
     if (!list->count) return return_value->set_empty_array();
     const auto size = static_cast<uint32_t>(std::min<int64_t>(wanted, list->count));
@@ -243,7 +246,7 @@ void fn_array_chunk(vorn_execute_data* frame, vval* return_value) {
 
 void fn_array_combine(vorn_execute_data* frame, vval* return_value) {
     vorn_array *keys, *values;
-    if (!read_args(frame, as_list(keys), as_list(values))) return;
+    if (!read_args(frame, keys, values)) return;
     if (keys->count != values->count) {
         kiv_error_docref0(nullptr, E_WARNING, "Both parameters should have an equal number of elements");
         return return_value->set_false();

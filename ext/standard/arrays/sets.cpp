@@ -204,7 +204,7 @@ template <result_kind Kind, keys Keys, values Values> void set_function(vorn_exe
     else if constexpr (asks_for_keys) is_read = read_args(frame, lists, key_callback);
     else if constexpr (asks_for_values) is_read = read_args(frame, lists, value_callback);
     else is_read = read_args(frame, lists);
-    if (!is_read || !kiv_take_lists(lists)) return;
+    if (!is_read || !kiv_require_arrays(lists)) return;
 
     if constexpr (Keys == keys::looked_up && asks_for_values) {
         kiv_swap_comparator(&value_callback);

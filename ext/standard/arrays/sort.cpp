@@ -310,6 +310,7 @@ void sort_columns(const table* t, uint32_t count) {
     std::span columns(t->columns, t->column_count);
     for (column& c : columns) {
         vval_hold(&c.list);
+        vorn_snapshot_globals(&c.list);
         Element** to = c.elements = emalloc_array<Element*>(count);
         for (Element& element : vorn_each(c.list.arr))
             if (!vval_follow(&element.val)->is_undef()) *to++ = &element;

@@ -102,6 +102,20 @@ int64_t extract_all(const extraction& e, vorn_array* array) {
     return count;
 }
 
+// A table of its own whose elements are the global variables, not copies of them.
+vval references_to_globals() {
+    vval references;
+    array_init(&references, executor_globals.symbol_table.count);
+    for (vorn_hash_bucket& bucket : vorn_each(&executor_globals.symbol_table)) {
+        vval* variable = vorn_hash_through_indirect(&bucket.val);
+        if (!variable) continue;
+        vval_make_reference(variable);
+        vval_hold(variable);
+        kiv_add_same_key(references.arr, bucket, *variable);
+    }
+    return references;
+}
+
 void fn_extract(vorn_execute_data* frame, vval* return_value) {
     vorn_array* array;
     int64_t type = EXTR_OVERWRITE;
@@ -125,9 +139,14 @@ void fn_extract(vorn_execute_data* frame, vval* return_value) {
     // The variable that holds the array may be among those that are overwritten.
     vval* variable = vval_deref(frame->arg(1));
     if (!variable->is_array()) return return_value->set_long(0); // the prefix's conversion took it away
-    if (e.by_reference) vval_separate(variable);
     vval held;
-    vval_copy(&held, variable);
+    if (e.by_reference && variable->arr == &executor_globals.symbol_table) {
+        held = references_to_globals();
+    } else {
+        if (e.by_reference) vval_separate(variable);
+        vval_copy(&held, variable);
+        vorn_snapshot_globals(&held);
+    }
     return_value->set_long(extract_all(e, held.arr));
     vval_release(&held);
 }
@@ -154,14 +173,16 @@ void add_variables(vorn_array* symbols, vorn_array* result, vval* names) {
     if (names->is_string()) return add_variable(symbols, result, names->str);
     if (!names->is_array()) return;
     vorn_array* list = names->arr;
-    if (names->is_counted() && list->gc.has(GC_FLAG_PROTECTED))
+    bool is_guarded = !list->is_immutable();
+    if (is_guarded && list->gc.has(GC_FLAG_PROTECTED))
         return kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
     kiv_check_nesting();
     vval held; // an error handler may drop it
     vval_copy(&held, names);
-    if (held.is_counted()) list->gc.type_word |= GC_FLAG_PROTECTED;
-    for (vorn_hash_bucket& name : vorn_each(list)) add_variables(symbols, result, vval_follow(&name.val));
-    if (held.is_counted()) list->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+    vorn_snapshot_globals(&held);
+    if (is_guarded) list->gc.type_word |= GC_FLAG_PROTECTED;
+    for (vorn_hash_bucket& name : vorn_each(held.arr)) add_variables(symbols, result, &name.val);
+    if (is_guarded) list->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
     vval_release(&held);
 }
 

@@ -31,7 +31,7 @@ bool count_object(vval* object, vval* result) {
 void fn_count(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     int64_t mode = COUNT_NORMAL;
-    if (!read_args(frame, value, OPTIONAL, mode)) return;
+    if (!read_args(frame, as_passed(value), OPTIONAL, mode)) return;
     value = vval_deref(value);
     if (value->is_array())
         return return_value->set_long(mode == COUNT_RECURSIVE ? kiv_count_recursive(value->arr)
@@ -79,14 +79,14 @@ template <Move move, Move further> void move_pointer(vorn_execute_data* frame, v
 
 void fn_current(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, array_or_object(list))) return;
+    if (!read_args(frame, as_passed(array_or_object(list)))) return;
     vorn_hash_position at = list->internal_pointer;
     return_value_or_false(return_value, value_from<vorn_hash_move_forward_ex>(list, &at));
 }
 
 void fn_key(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, array_or_object(list))) return;
+    if (!read_args(frame, as_passed(array_or_object(list)))) return;
     vorn_hash_position at = list->internal_pointer;
     value_from<vorn_hash_move_forward_ex>(list, &at);
     vorn_hash_get_current_key_vval_ex(list, return_value, &at);

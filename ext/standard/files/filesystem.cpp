@@ -167,6 +167,7 @@ void fn_fnmatch(vorn_execute_data* frame, vval* return_value) {
     for (auto [text, what] : {std::pair{filename, "Filename"}, std::pair{pattern, "Pattern"}})
         if (text->len >= KIV_MAXPATHLEN)
             return kiv_warn("%s exceeds the maximum allowed length of %d characters", what, KIV_MAXPATHLEN);
+    flags &= FNM_NOESCAPE | FNM_PATHNAME | FNM_PERIOD | FNM_CASEFOLD; // with others, the C library recurses without end
     return_value->set_bool(fnmatch(pattern->bytes, filename->bytes, static_cast<int>(flags)) == 0);
 }
 

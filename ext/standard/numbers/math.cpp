@@ -5,6 +5,7 @@
 #include <climits>
 #include <cmath>
 #include <limits>
+#include <limits>
 #include <numbers>
 
 #include "Vorn/base/vorn_format.h"
@@ -24,6 +25,14 @@ constexpr int64_t LAST_POWER = 22;
 
 double power_of_ten(int64_t exponent) {
     return exponent <= LAST_POWER ? powers[exponent] : std::pow(10.0, static_cast<double>(exponent));
+}
+
+// The value times a power of ten, which may itself be more than a double holds.
+double scale(double value, int64_t exponent) {
+    constexpr int64_t largest = std::numeric_limits<double>::max_exponent10;
+    if (exponent < 0) return value / power_of_ten(-exponent);
+    if (exponent <= largest) return value * power_of_ten(exponent);
+    return value * 1e308 * power_of_ten(exponent - largest);
 }
 
 // The exponent of the leading digit.
@@ -69,10 +78,9 @@ double _kiv_math_round(double value, int places, int mode) {
     // Rounding to 15 digits first takes away what the binary form added or lost: 1.955 is less than it says.
     int64_t precision = 14 - magnitude_of(value), spare = precision - places;
     if (spare > 0 && spare <= 14) {
-        scaled = precision >= 0 ? value * power_of_ten(precision) : value / power_of_ten(-precision);
-        scaled = round_to_integer(scaled, mode) / power_of_ten(spare);
+        scaled = round_to_integer(scale(value, precision), mode) / power_of_ten(spare);
     } else {
-        scaled = places >= 0 ? value * factor : value / factor;
+        scaled = scale(value, places);
         if (std::fabs(scaled) >= 1e15) return value;
     }
     scaled = round_to_integer(scaled, mode);

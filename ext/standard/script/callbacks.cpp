@@ -19,7 +19,8 @@ void call(vorn_callable& callable, std::span<vval> values, vval* return_value) {
 
 // The called class goes on to the callee, if that belongs to one above it.
 bool forward_class(vorn_execute_data* frame, vorn_callable& callable) {
-    if (!frame->prev_execute_data->func->common.scope) {
+    const vorn_execute_data* caller = frame->prev_execute_data; // no function calls a shutdown function
+    if (!caller || !caller->func || !caller->func->common.scope) {
         vorn_throw_error(nullptr, "Cannot call forward_static_call() when no class scope is active");
         return false;
     }
@@ -32,7 +33,7 @@ bool forward_class(vorn_execute_data* frame, vorn_callable& callable) {
 template <bool forwards> void fn_call(vorn_execute_data* frame, vval* return_value) {
     vorn_callable callable;
     std::span<vval> values;
-    if (!read_args(frame, callable, values)) return;
+    if (!read_args(frame, callable, as_passed(values))) return;
     if (!forwards || forward_class(frame, callable)) call(callable, values, return_value);
 }
 

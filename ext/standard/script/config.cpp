@@ -5,6 +5,7 @@
 #include "Vorn/runtime/vorn_highlight.h"
 #include "Vorn/runtime/vorn_ini.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "Vorn/vm/vorn_holds.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
 #include "main/kiv_output.h"
@@ -291,7 +292,10 @@ constexpr auto args_file_name = args(1, arg("file_name"));
 
 void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
     auto color = [](std::string_view directive) {
-        return vorn_ini_string_ex(directive.data(), directive.size(), 0, nullptr);
+        vorn_string* value = vorn_hash_str_find_ptr<vorn_ini_entry>(executor_globals.ini_directives, directive)->value;
+        // An output handler may set the directive anew while the source is printed.
+        if (value && !value->is_interned()) vorn_hold_for_call(&value->gc);
+        return value ? value->bytes : nullptr;
     };
     *colors = {color("highlight.html"), color("highlight.comment"), color("highlight.default"),
                color("highlight.string"), color("highlight.keyword")};

@@ -23,7 +23,7 @@ void fn_constant(vorn_execute_data* frame, vval* return_value) {
 void fn_print_r(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     bool wants_text = false;
-    if (!read_args(frame, value, OPTIONAL, wants_text)) return return_value->set_false();
+    if (!read_args(frame, as_passed(value), OPTIONAL, wants_text)) return return_value->set_false();
     if (wants_text) return return_value->set_string(vorn_print_vval_r_to_str(value, 0));
     vorn_print_vval_r(value, 0);
     return_value->set_true();

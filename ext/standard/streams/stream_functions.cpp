@@ -52,7 +52,7 @@ void kiv_parse_context_options(kiv_stream_context* context, const vorn_array* op
             kiv_warn("options should have the form [\"wrappername\"][\"optionname\"] = $value");
             continue;
         }
-        for (vorn_hash_bucket& option : vorn_each(own->arr))
+        for (vorn_hash_bucket& option : vorn_each(vorn_array_for_call(own)))
             if (option.key) kiv_stream_context_set_option(context, wrapper.key->bytes, option.key->bytes, &option.val);
     }
 }
@@ -91,7 +91,7 @@ void kiv_parse_context_params(kiv_stream_context* context, const vorn_array* par
     }
     if (vval* options = vorn_hash_str_find(params, "options")) {
         options = vval_deref(options);
-        if (options->is_array()) kiv_parse_context_options(context, options->arr);
+        if (options->is_array()) kiv_parse_context_options(context, vorn_array_for_call(options));
         else kiv_warn("Invalid stream/context parameter");
     }
 }

@@ -244,6 +244,7 @@ vorn_string* kiv_printf_format(vorn_execute_data* frame, bool values_in_array, u
         return formatter(vorn_view(format->str), {format + 1, frame->num_args() - format_index - 1}).run();
 
     vval* array = format + 1;
+    vorn_snapshot_globals(array);
     if (!array->is_array()) convert_to_array(array);
     vval* cells = emalloc_array<vval>(array->arr->count);
     size_t count = 0;

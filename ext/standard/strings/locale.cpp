@@ -128,22 +128,31 @@ void fn_strcoll(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(std::strcoll(a->bytes, b->bytes));
 }
 
+// Whether the conversion of strfmon that follows a "%" has the modifier L behind its flags, width and precisions.
+bool wants_long_double(const char* at) {
+    while (*at && std::strchr("=^+(!-#.0123456789", *at)) at += *at == '=' && at[1] ? 2 : 1; // any byte can fill
+    return *at == 'L';
+}
+
 void fn_money_format(vorn_execute_data* frame, vval* return_value) {
     std::string_view format;
     double value;
     if (!read_args(frame, format, value)) return;
     return_value->set_false();
-    bool found = false;
+    bool found = false, is_long = false;
     for (size_t at = 0; (at = format.find('%', at)) != format.npos; ++at) {
         if (at + 1 < format.size() && format[at + 1] == '%') {
             ++at;
         } else if (std::exchange(found, true)) {
             // The C library would read values that nobody gave it.
             return kiv_error_docref0(nullptr, E_WARNING, "Only a single %%i or %%n token can be used");
+        } else {
+            is_long = wants_long_double(format.data() + at + 1);
         }
     }
     vorn_string* text = vorn_string_alloc(format.size() + 1024);
-    ssize_t written = strfmon(text->bytes, text->len, format.data(), value);
+    ssize_t written = is_long ? strfmon(text->bytes, text->len, format.data(), static_cast<long double>(value))
+                              : strfmon(text->bytes, text->len, format.data(), value);
     if (written < 0) return vorn_string_free(text);
     return_value->set_string(vorn_string_resize(text, static_cast<size_t>(written)));
 }

@@ -289,15 +289,22 @@ void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) 
     auto* has_length = static_cast<bool*>(_ecalloc(longest + 1, sizeof(bool)));
     for (const vorn_hash_bucket& pair : vorn_each(pairs))
         if (pair.key->len <= longest) has_length[pair.key->len] = true;
+    // The lengths that occur, the longest first, and a 0 behind them.
+    size_t* lengths = emalloc_array<size_t>(std::min<size_t>(longest, pairs->count) + 1);
+    size_t* behind = lengths;
+    for (size_t length = longest; length >= shortest; --length)
+        if (has_length[length]) *behind++ = length;
+    *behind = 0;
+    _efree(has_length);
 
     text_builder translated;
     bool has_changed = false;
     size_t done = 0;
     for (size_t at = 0; longest && at + shortest <= text.size();) {
         vval* value = nullptr;
-        size_t length = first_bytes.has(text[at]) ? std::min(longest, text.size() - at) : 0;
-        for (; length >= shortest; --length)
-            if (has_length[length] && (value = vorn_hash_str_find(pairs, text.data() + at, length))) break;
+        const size_t* length = first_bytes.has(text[at]) ? lengths : behind;
+        for (; *length; ++length)
+            if (*length <= text.size() - at && (value = vorn_hash_str_find(pairs, text.data() + at, *length))) break;
         if (!value) {
             ++at;
             continue;
@@ -306,10 +313,10 @@ void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) 
         translated.append(text.substr(done, at - done));
         translated.append(vorn_view(replacement));
         vorn_string_release(replacement);
-        at = done = at + length;
+        at = done = at + *length;
         has_changed = true;
     }
-    _efree(has_length);
+    _efree(lengths);
     if (has_numbers) vorn_hash_destroy(&by_text);
     if (!has_changed) return result->set_string(vorn_string_copy(subject));
     translated.append(text.substr(done));

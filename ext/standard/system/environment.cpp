@@ -112,7 +112,7 @@ vorn_array* find_arguments() {
     vval* found = server && server->is_array() ? vorn_hash_str_find_ind(server->arr, "argv") : nullptr;
     if (!found) found = vorn_hash_str_find_ind(globals, "argv");
     found = found ? vval_deref(found) : nullptr;
-    return found && found->is_array() ? found->arr : nullptr;
+    return found && found->is_array() ? vorn_array_for_call(found) : nullptr;
 }
 
 // An option that comes again collects its values in a list.
@@ -149,7 +149,7 @@ void fn_getopt(vorn_execute_data* frame, vval* return_value) {
     auto* texts = emalloc_array<vorn_string*>(given->count);
     auto* arguments = emalloc_array<char*>(given->count + 1);
     for (vorn_hash_bucket& bucket : vorn_each(given)) {
-        vval* value = vval_deref(vval_follow(&bucket.val));
+        vval* value = vval_deref(&bucket.val);
         texts[count] = vval_get_string(value);
         arguments[count] = texts[count]->bytes;
         ++count;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cctype>
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -120,10 +121,11 @@ bool is_too_long(size_t length, size_t limit, const char* what) {
     return length > limit;
 }
 
-// Runs over the characters; those of one byte go to the escaper.
+// Runs over the characters; those of one byte go to the escaper. The shell reads bytes, so a longer character that
+// holds one of the special bytes is left out.
 template <class Escape>
 vorn_string* escape(std::string_view text, const char* what, const char* escaped_what, std::string_view quote,
-                    Escape escape_byte) {
+                    const kiv_byte_set& special, Escape escape_byte) {
     if (is_too_long(text.size(), cmd_max_len - 3, what)) return vorn_empty_string;
     text_builder escaped;
     shell_characters characters;
@@ -132,7 +134,7 @@ vorn_string* escape(std::string_view text, const char* what, const char* escaped
     for (const char* at = text.data(); at < end;) {
         size_t length = characters.length_at(at, end);
         if (length == 1) escape_byte(&escaped, at, end);
-        else escaped.append({at, length});
+        else if (std::none_of(at, at + length, [&](char c) { return special.has(c); })) escaped.append({at, length});
         at += length ? length : 1;
     }
     escaped.append(quote);
@@ -186,9 +188,9 @@ int kiv_exec(int mode, const char* command, vval* lines, vval* result) {
 }
 
 vorn_string* kiv_escape_shell_cmd(const char* text) {
-    static constexpr kiv_byte_set special{"\n#$&()*;<>?[\\]^`{|}~\xFF"};
+    static constexpr kiv_byte_set special{"\n\"#$&'()*;<>?[\\]^`{|}~\xFF"};
     const char* closing_quote = nullptr; // of the pair that is open
-    return escape(text, "Command", "Escaped command", "", [&](text_builder* escaped, const char* at, const char* end) {
+    auto escape_byte = [&](text_builder* escaped, const char* at, const char* end) {
         bool is_special = special.has(*at);
         if (*at == '\'' || *at == '"') {
             // Quotes stay as they are in pairs; one without its like would swallow what follows.
@@ -197,20 +199,22 @@ vorn_string* kiv_escape_shell_cmd(const char* text) {
                 is_special = !closing_quote;
             } else if (*closing_quote == *at) {
                 closing_quote = nullptr;
-            } else {
-                is_special = true;
+                is_special = false;
             }
         }
         if (is_special) escaped->append('\\');
         escaped->append(*at);
-    });
+    };
+    return escape(text, "Command", "Escaped command", "", special, escape_byte);
 }
 
 vorn_string* kiv_escape_shell_arg(const char* text) {
-    return escape(text, "Argument", "Escaped argument", "'", [](text_builder* escaped, const char* at, const char*) {
+    static constexpr kiv_byte_set special{"'"};
+    auto escape_byte = [](text_builder* escaped, const char* at, const char*) {
         if (*at == '\'') escaped->append("'\\''");
         else escaped->append(*at);
-    });
+    };
+    return escape(text, "Argument", "Escaped argument", "'", special, escape_byte);
 }
 }
 

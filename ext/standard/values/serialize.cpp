@@ -280,7 +280,7 @@ struct serializer {
 
 void fn_serialize(vorn_execute_data* frame, vval* return_value) {
     vval* value;
-    if (!read_args(frame, value)) return;
+    if (!read_args(frame, as_passed(value))) return;
     smart_str text{};
     kiv_serialize_data* state = kiv_var_serialize_init();
     kiv_var_serialize(&text, value, &state);

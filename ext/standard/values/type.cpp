@@ -85,7 +85,7 @@ bool is_numeric(const vval* value) {
 // A wrong number of arguments gives false or null.
 template <auto test, bool false_on_error = false> void fn_is(vorn_execute_data* frame, vval* return_value) {
     vval* value;
-    if (read_args(frame, value)) return return_value->set_bool(std::invoke(test, vval_deref(value)));
+    if (read_args(frame, as_passed(value))) return return_value->set_bool(std::invoke(test, vval_deref(value)));
     if (false_on_error) return_value->set_false();
 }
 

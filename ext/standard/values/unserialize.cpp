@@ -452,21 +452,28 @@ struct reader {
         const char* callback = core_globals.unserialize_callback_func;
         if (ce || !callback || !*callback) return ce ? ce : incomplete;
 
-        vval function = made(&vval::set_string, vorn_string_init(callback, false)), result;
-        vval argument = made(&vval::set_string, vorn_string_copy(name));
+        vval function = made(&vval::set_string, vorn_string_init(callback, false)); // it may set the directive anew
+        ce = have_defined(name, function, incomplete);
+        vval_release(&function);
+        return ce;
+    }
+
+    // Asks the script's function to define the class.
+    vorn_class_entry* have_defined(vorn_string* name, vval function, vorn_class_entry* incomplete) {
+        const char* callback = function.str->bytes;
+        vval result, argument = made(&vval::set_string, vorn_string_copy(name));
         result.set_undef();
         ++basic_globals.serialize_lock;
         int called = _call_user_function_ex(nullptr, &function, &result, 1, &argument, false);
         --basic_globals.serialize_lock;
         vval_release(&result);
         vval_release(&argument);
-        vval_release(&function);
         if (has_exception()) return nullptr;
         if (called != SUCCESS) {
             kiv_error_docref0(nullptr, E_WARNING, "defined (%s) but not found", callback);
             return incomplete;
         }
-        ce = look_up(name);
+        vorn_class_entry* ce = look_up(name);
         if (has_exception()) return nullptr;
         if (!ce)
             kiv_error_docref0(nullptr, E_WARNING, "Function %s() hasn't defined the class it was called for", callback);

@@ -346,7 +346,7 @@ template <void (*print)(vval*, int)> void fn_dump(vorn_execute_data* frame, vval
 void fn_var_export(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     bool wants_text = false;
-    if (!read_args(frame, value, OPTIONAL, wants_text)) return;
+    if (!read_args(frame, as_passed(value), OPTIONAL, wants_text)) return;
     if (!wants_text) return kiv_var_export(value, 1);
     smart_str text{};
     kiv_var_export_ex(value, 1, &text);
