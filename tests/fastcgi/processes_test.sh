@@ -4,6 +4,7 @@ cp "$tests"/fastcgi/www/* www
 start_nginx
 page() { curl -s --max-time 60 "$site/$1"; }
 noted() { grep -qs "$1" "$2"; }
+has_begun() { noted 'begun\|ended' "$1"; } # on a busy machine it may be through before anyone looks
 is_gone() { ! kill -0 "$1" 2>/dev/null; }
 # same 0|1 TEXT TEXT: whether they are
 same() { expect "$1" "" test "$2" = "$3"; }
@@ -39,7 +40,7 @@ same 1 "$second" "$third"
 # A signal ends one after its request, or all of them. What is being answered is answered whole.
 page "process.kiv?note=$work/one" >answer &
 client=$!
-until_true noted begun one
+until_true has_begun one
 kill -USR1 "$third"
 touch one.go
 wait $client
@@ -56,7 +57,7 @@ for signal in TERM INT; do
         page "process.kiv?note=$work/$signal$i" >answer$i &
         clients+=($!)
     done
-    for i in 1 2; do until_true noted begun $signal$i; done
+    for i in 1 2; do until_true has_begun $signal$i; done
     kill -$signal $kiv
     touch ${signal}1.go ${signal}2.go
     ends 0
