@@ -16,6 +16,8 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/fsuid.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
@@ -88,10 +90,40 @@ struct target {
 };
 
 static int log_descriptor = -1;
+static struct rlimit callers_file_limit; /* holds for the program, but not for the log */
+
+static void lift_file_limit(void) {
+    getrlimit(RLIMIT_FSIZE, &callers_file_limit);
+    struct rlimit none = {RLIM_INFINITY, RLIM_INFINITY};
+    struct rlimit highest = {callers_file_limit.rlim_max, callers_file_limit.rlim_max};
+    if (setrlimit(RLIMIT_FSIZE, &none) != 0) setrlimit(RLIMIT_FSIZE, &highest);
+}
+
+/* False when a limit that could not be lifted would cut the line. */
+static bool fits_into_log(size_t length) {
+    struct rlimit limit;
+    struct stat log;
+    if (getrlimit(RLIMIT_FSIZE, &limit) != 0 || fstat(log_descriptor, &log) != 0) return false;
+    errno = EFBIG;
+    return limit.rlim_cur == RLIM_INFINITY || (rlim_t)log.st_size + length <= limit.rlim_cur;
+}
+
+/* By the system's zone: TZ is the caller's, and only passed on to the program. */
+static size_t put_time_stamp(char* line) {
+    char **kept = environ, *empty[] = {NULL};
+    environ = empty;
+    time_t now = time(NULL);
+    size_t length = strftime(line, 64, "[%Y-%m-%d %H:%M:%S]: ", localtime(&now));
+    environ = kept;
+    return length;
+}
 
 static void open_log(void) {
-    mode_t mask = umask(0); /* the caller's would decide who may read a new log */
+    /* The caller's mask and group would decide who may read a new log. */
+    mode_t mask = umask(0);
+    gid_t group = (gid_t)setfsgid(0);
     log_descriptor = open(QZ_LOG_EXEC, O_WRONLY | O_APPEND | O_CREAT | O_NOCTTY, 0640);
+    setfsgid(group);
     umask(mask);
     if (log_descriptor < 0) {
         int error = errno;
@@ -109,8 +141,7 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
     if (log_descriptor < 0) open_log();
     if (notice) fputs("idswitch policy violation: see idswitch log for more details\n", stderr);
 
-    time_t now = time(NULL);
-    size_t length = strftime(line, 64, "[%Y-%m-%d %H:%M:%S]: ", localtime(&now));
+    size_t length = put_time_stamp(line);
     vsnprintf(message, sizeof message, format, arguments);
     for (const char* byte = message; *byte; byte++) {
         bool ends_line = byte[0] == '\n' && byte[1] == '\0';
@@ -119,6 +150,11 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
         } else {
             line[length++] = *byte;
         }
+    }
+    if (!fits_into_log(length)) {
+        perror("idswitch failure: could not write log file");
+        if (!notice) exit(1); /* the caller must not be able to run a program unrecorded */
+        return;
     }
     if (write(log_descriptor, line, length) != (ssize_t)length) perror("idswitch failure: could not write log file");
 }
@@ -373,6 +409,7 @@ static int check_program(const struct target* target, const char* current, const
 
 int main(int argc, char* argv[]) {
     open_standard_descriptors();
+    lift_file_limit();
     int refusal = clean_environment();
     if (refusal) return refusal;
 
@@ -414,8 +451,9 @@ int main(int argc, char* argv[]) {
         log_failure("error: can't set close-on-exec flag\n");
         return 122;
     }
-    execv(command, argv + 3);
+    if (setrlimit(RLIMIT_FSIZE, &callers_file_limit) == 0) execv(command, argv + 3);
     int error = errno;
+    lift_file_limit();
     log_failure("(%d)%s: exec failed (%s)\n", error, strerror(error), command);
     return 255;
 }

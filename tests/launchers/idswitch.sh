@@ -46,10 +46,26 @@ argument <show>
 argument <one two>
 argument <three>
 no log open"
-check "new log" "$(stat -c '%a %U' $log)" "640 root"
+check "new log" "$(stat -c '%a %U %G' $log)" "640 root root"
 check "call line" "$(<$log)" "${stamp}uid: (alice/alice) gid: (alice/alice) cmd: show"
 out=$(as www-data env $(seq -f HTTP_%g=x 300) $idswitch 1001 1001 show)
 check "254 variables at most" "$(grep -c '^env HTTP_' <<<"$out") $(grep -c 'HTTP_25[45]=' <<<"$out")" "254 1"
+
+# ---- The caller's settings don't reach the log
+: >$log
+before=$(date '+%F %H') && as www-data env TZ=XXX-11 $idswitch alice alice show >/dev/null && after=$(date '+%F %H')
+check "time stamp with the caller's TZ" "$(grep -c -e "^\[$before" -e "^\[$after" $log)" 1
+printf '#!/bin/sh\ngrep "^Max file size" /proc/$$/limits | tr -s " "\n' | install -o alice -g alice /dev/stdin limits
+: >$log
+out=$(as www-data prlimit --fsize=10:unlimited $idswitch alice alice limits)
+check "soft file-size limit" "$out, $(<$log)" "Max file size 10 unlimited bytes , ${stamp}uid: *cmd: limits"
+: >$log
+out=$(as www-data prlimit --fsize=10 $idswitch alice alice limits 2>&1)
+if prlimit --fsize=10 prlimit --fsize=unlimited true 2>/dev/null; then # in a container not even root may raise it
+    check "hard file-size limit" "$out, $(<$log)" "Max file size 10 10 bytes , ${stamp}uid: *cmd: limits"
+else
+    check "hard file-size limit" "$out, $(<$log)" "idswitch failure: could not write log file: File too large, "
+fi
 
 # accepted NAME FOLDER USER COMMAND
 accepted() {
