@@ -1,5 +1,6 @@
 #include "cgi_front.h"
 
+#include <poll.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -72,6 +73,7 @@ void cgi_front_import_environment(vval* target) {
     if (!cgi_serves_many_requests()) return;
     cgi_channel_in_use->each(
         [](string_view name, char* value, void* target) {
+            if (name == "HTTP_PROXY") return; // a client's header "Proxy" must not pass for the setting
             auto* array = static_cast<vval*>(target);
             const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
             bool is_env = env.is_array() && env.arr == array->arr;
@@ -163,6 +165,19 @@ template <class F> ssize_t uninterrupted(F call) {
     return n;
 }
 
+// A server likes its body to be taken, but may send no more of it once the answer has begun: nothing is waited for.
+bool finish_process_request() {
+    const bool is_sent = std::fflush(stdout) == 0;
+    constexpr int64_t most = 1 << 20;
+    int64_t left = std::min(zovu_globals.request_info.content_length - zovu_globals.read_post_bytes, most);
+    char block[16384];
+    for (pollfd input{STDIN_FILENO, POLLIN, 0}; left > 0 && poll(&input, 1, 0) > 0;) {
+        const ssize_t n = read(STDIN_FILENO, block, std::min(sizeof block, static_cast<size_t>(left)));
+        left = n > 0 ? left - n : 0;
+    }
+    return is_sent;
+}
+
 char* put_into_environment(string_view name, const char* value) {
     value ? setenv(name.data(), value, 1) : unsetenv(name.data());
     return std::getenv(name.data());
@@ -184,7 +199,7 @@ const cgi_channel cgi_process_channel = {
     .write = [](const char* bytes, size_t n) { return uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }); },
     .flush = [] { return std::fflush(stdout) == 0; },
     .log = [](const char*) { return false; },
-    .finish = [] { return std::fflush(stdout) == 0; },
+    .finish = finish_process_request,
     .stop = [] {},
 };
 const cgi_channel* cgi_channel_in_use = &cgi_process_channel;

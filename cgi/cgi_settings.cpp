@@ -64,6 +64,21 @@ void activate_user_ini(char* folder, string_view document_root) {
     kiv_ini_activate_config(&entry->settings, INI_PERDIR, VORN_INI_STAGE_PERDIR_FILE);
 }
 
+// The folder in its one spelling, with a slash at the end: "/a//./b" is "/a/b/", and "" is "./". Request memory.
+char* plain_folder(string_view path) {
+    char *folder = static_cast<char*>(_emalloc(path.size() + 3)), *end = folder;
+    if (path.starts_with('/')) *end++ = '/';
+    while (!path.empty()) {
+        const string_view name = path.substr(0, path.find('/'));
+        path.remove_prefix(std::min(name.size() + 1, path.size()));
+        if (name.empty() || name == ".") continue;
+        end += name.copy(end, name.size());
+        *end++ = '/';
+    }
+    std::strcpy(end, end == folder ? "./" : "");
+    return folder;
+}
+
 void activate_host_settings() {
     const char* name = cgi_channel_in_use->find("SERVER_NAME");
     if (!name) return;
@@ -83,14 +98,12 @@ void cgi_activate_settings(string_view script) {
     if (kiv_ini_has_per_host_config()) activate_host_settings();
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
-    char* folder = static_cast<char*>(_emalloc(script.size() + 2));
-    std::memcpy(folder, script.data(), script.size());
-    folder[script.size()] = 0;
-    size_t length = vorn_dirname(folder, script.size());
-    if (folder[length - 1] != '/') folder[length++] = '/';
-    folder[length] = 0;
-    kiv_ini_activate_per_dir_config(folder, length);
-    const char* document_root = cgi_channel_in_use->find("DOCUMENT_ROOT");
-    if (has_user_ini && document_root) activate_user_ini(folder, document_root);
+    char* folder = plain_folder(script.substr(0, script.rfind('/') + 1)); // without a slash, that is nothing
+    kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
+    if (const char* document_root = has_user_ini ? cgi_channel_in_use->find("DOCUMENT_ROOT") : nullptr) {
+        char* root = plain_folder(*document_root ? document_root : "/");
+        activate_user_ini(folder, root);
+        _efree(root);
+    }
     _efree(folder);
 }

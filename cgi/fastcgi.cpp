@@ -58,7 +58,7 @@ ssize_t receive(const fcgi_request* request, char* to, size_t length) {
     auto receive = [=](int flags) {
         return uninterrupted([=] { return recv(request->connection, to, length, flags); });
     };
-    if (request->has_begun) return receive(0);
+    if (request->has_begun) return receive(request->is_impatient ? MSG_DONTWAIT : 0);
     const ssize_t n = receive(MSG_DONTWAIT);
     return n < 0 && errno == EAGAIN && has_input_within(request->connection, patience) ? receive(0) : n;
 }
@@ -201,16 +201,18 @@ bool fcgi_read_begin(fcgi_request* request, bool is_kept) {
 
 // ---- the end of a request ----
 
-// So that the next request is what follows on the connection. False: that would take too long.
+// So that the next request is what follows on the connection. False: too much is left, or it isn't all at hand. It is
+// not waited for, since a server may send no more of a body once the answer has begun.
 bool pass_over_body(fcgi_request* request) {
     const char* length = fcgi_param_find(&request->params, "CONTENT_LENGTH");
     int64_t left = (length ? std::strtoll(length, nullptr, 10) : 0) - request->body_read;
     if (left > most_to_pass_over) return false;
-    for (char block[8192]; left > 0;) {
-        const int n = fcgi_read_input(request, block, static_cast<int>(std::min<int64_t>(left, sizeof block)));
-        if (n <= 0) return request->body_ended;
-        left -= n;
-    }
+    request->is_impatient = true;
+    errno = 0;
+    for (char block[8192]; left > 0 && !request->body_ended;)
+        left -= std::max(fcgi_read_input(request, block, static_cast<int>(std::min<int64_t>(left, sizeof block))), 0);
+    request->is_impatient = false;
+    if (errno == EAGAIN) return request->body_ended = false;
     return request->content_left == 0;
 }
 
@@ -381,7 +383,7 @@ bool fcgi_send_end(fcgi_request* request) {
 
 bool fcgi_complete_request(fcgi_request* request, bool close_always) {
     if (request->connection < 0) return true;
-    if (close_always || fcgi_stop_requested() || (request->keep && !pass_over_body(request))) request->keep = false;
+    if (!pass_over_body(request) || close_always || fcgi_stop_requested()) request->keep = false;
     const bool is_sent = fcgi_send_end(request);
     fcgi_drop_connection(request, !is_sent);
     return is_sent;

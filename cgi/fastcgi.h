@@ -47,6 +47,7 @@ struct fcgi_request {
     uint32_t content_left;
     uint32_t padding_left;
     bool body_ended;
+    bool is_impatient; // only input that has arrived is read
     int64_t body_read;
 
     // Records that wait to be sent start at multiples of 8. The end of the request always fits behind them.

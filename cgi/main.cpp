@@ -29,11 +29,11 @@ bool is_started_by_server() {
     return false;
 }
 
-// Without the server's redirect anybody could name any file.
+// Without the server's redirect anybody could name any file. Names with "HTTP_" prove nothing: they are the client's.
 bool may_serve_directly() {
     if (!cgi_front_globals.force_redirect) return true;
     const char* own = cgi_front_globals.redirect_status_env;
-    return std::getenv("REDIRECT_STATUS") || std::getenv("HTTP_REDIRECT_STATUS") || (own && std::getenv(own));
+    return std::getenv("REDIRECT_STATUS") || (own && std::getenv(own));
 }
 
 void print_security_alert() {
@@ -51,6 +51,13 @@ void answer(int code, const char* text) {
         zovu_header_op(HEADER_OP_SET_STATUS, reinterpret_cast<void*>(static_cast<intptr_t>(code)));
         kiv_printf("%s", text);
     });
+}
+
+// Answers a CGI request without running its script.
+void refuse_request(void (*print_reason)()) {
+    if (kiv_request_startup() == SUCCESS) answer(400, "");
+    vorn_guard(print_reason);
+    kiv_request_shutdown(nullptr);
 }
 
 bool open_script(vorn_file_handle* script) {
@@ -140,7 +147,11 @@ bool serve(const cgi_command_line& line, bool is_server, int* status) {
         script.filename = KIV_STANDARD_INPUT;
     }
     *status = failure_status;
-    if (kiv_request_startup() != SUCCESS) return false;
+    if (kiv_request_startup() != SUCCESS) {
+        if (!executor_globals.active) return false; // not even the engine came up
+        kiv_request_shutdown(nullptr);
+        return true;
+    }
     if (line.no_headers) zovu_globals.headers_sent = request.no_headers = true;
 
     if ((!is_server && !request.path_translated) || open_script(&script)) {
@@ -153,6 +164,14 @@ bool serve(const cgi_command_line& line, bool is_server, int* status) {
 }
 
 // ---- the process ----
+
+// Programs that scripts start would inherit an ignored signal, but not a handler.
+void survive_broken_pipes() {
+    struct sigaction action {};
+    action.sa_handler = [](int) {};
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGPIPE, &action, nullptr);
+}
 
 void print_elapsed(const timespec& start) {
     timespec now;
@@ -203,7 +222,7 @@ int serve_all(cgi_command_line& line, fcgi_server& server, bool is_cgi) {
 } // namespace
 
 int main(int argc, char** argv) {
-    std::signal(SIGPIPE, SIG_IGN);
+    survive_broken_pipes();
     vorn_signal_startup();
     zovu_module* front = &cgi_front_module;
     zovu_startup(front);
@@ -219,9 +238,10 @@ int main(int argc, char** argv) {
 
     int status = failure_status;
     if (is_cgi && !may_serve_directly()) {
-        if (kiv_request_startup() == SUCCESS) answer(400, "");
-        vorn_guard(print_security_alert);
-        kiv_request_shutdown(nullptr);
+        refuse_request(print_security_alert);
+    } else if (is_cgi && line.is_query && argc > 1) {
+        // The arguments may be the visitor's, and must not count, or the administrator's, and must.
+        refuse_request([] { kiv_printf("%s", "The query looks like a command-line option.\n"); });
     } else if (!vorn_guard([&] { status = serve_all(line, server, is_cgi); })) {
         status = 255;
     }

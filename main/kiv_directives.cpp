@@ -6,6 +6,7 @@
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "kiv_basedir.h"
 #include "kiv_output.h"
 #include "zovu.h"
 
@@ -72,19 +73,16 @@ VORN_INI_HANDLER(OnUpdateExecutionTimeLimit) {
     return SUCCESS;
 }
 
-// What a script names as a log must lie where it may write.
-bool is_log_allowed(const vorn_string* value, int stage) {
-    bool by_request = stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE;
-    if (!by_request || !value || !core_globals.open_basedir || !*core_globals.open_basedir) return true;
-    return kiv_check_open_basedir(value->bytes) == SUCCESS;
-}
-VORN_INI_HANDLER(OnUpdateErrorLogPath) {
-    bool is_system_log = value && vorn_string_equals(value, "syslog");
-    if (!is_system_log && !is_log_allowed(value, stage)) return FAILURE;
+template <kiv_log log> VORN_INI_HANDLER(OnUpdateLogPath) {
+    const bool is_file = value && !(log == KIV_ERROR_LOG && vorn_string_equals(value, "syslog"));
+    if (!kiv_name_log(log, is_file ? value->bytes : nullptr, stage)) return FAILURE;
     return OnUpdateString(entry, value, mh_offset, mh_base, mh_extra, stage);
 }
-VORN_INI_HANDLER(OnUpdateMailLogPath) {
-    if (!is_log_allowed(value, stage)) return FAILURE;
+
+// The value becomes part of a header's line.
+VORN_INI_HANDLER(OnUpdateHeaderText) {
+    constexpr std::string_view line_ends{"\r\n\0", 3};
+    if (value && vorn_view(value).find_first_of(line_ends) != line_ends.npos) return FAILURE;
     return OnUpdateString(entry, value, mh_offset, mh_base, mh_extra, stage);
 }
 
@@ -176,13 +174,14 @@ void kiv_register_core_directives() {
         ini_field("auto_append_file", nullptr, PERDIR, OnUpdateString, c, &core::auto_append_file),
         ini_field("auto_prepend_file", nullptr, PERDIR, OnUpdateString, c, &core::auto_prepend_file),
         ini_field("doc_root", nullptr, SYSTEM, OnUpdateStringUnempty, c, &core::doc_root),
-        ini_field("default_charset", "UTF-8", INI_ALL, OnUpdateString, zovu, &zovu_module_globals::default_charset),
-        ini_field("default_mimetype", "text/html", INI_ALL, OnUpdateString, zovu,
+        ini_field("default_charset", "UTF-8", INI_ALL, OnUpdateHeaderText, zovu,
+                  &zovu_module_globals::default_charset),
+        ini_field("default_mimetype", "text/html", INI_ALL, OnUpdateHeaderText, zovu,
                   &zovu_module_globals::default_mimetype),
         ini_field("internal_encoding", nullptr, INI_ALL, OnUpdateString, c, &core::internal_encoding),
         ini_field("input_encoding", nullptr, INI_ALL, OnUpdateString, c, &core::input_encoding),
         ini_field("output_encoding", nullptr, INI_ALL, OnUpdateString, c, &core::output_encoding),
-        ini_field("error_log", nullptr, INI_ALL, OnUpdateErrorLogPath, c, &core::error_log),
+        ini_field("error_log", nullptr, INI_ALL, OnUpdateLogPath<KIV_ERROR_LOG>, c, &core::error_log),
         ini_field("extension_dir", KIV_EXTENSION_DIR, SYSTEM, OnUpdateStringUnempty, c, &core::extension_dir),
         ini_field("sys_temp_dir", nullptr, SYSTEM, OnUpdateStringUnempty, c, &core::sys_temp_dir),
         ini_field("include_path", KIV_INCLUDE_PATH, INI_ALL, OnUpdateStringUnempty, c, &core::include_path),
@@ -202,7 +201,7 @@ void kiv_register_core_directives() {
         ini_entry("SMTP", "localhost", INI_ALL),
         ini_entry("smtp_port", "25", INI_ALL),
         ini_bool("mail.add_x_header", "0", PERDIR, c, &core::mail_x_header),
-        ini_field("mail.log", nullptr, PERDIR, OnUpdateMailLogPath, c, &core::mail_log),
+        ini_field("mail.log", nullptr, PERDIR, OnUpdateLogPath<KIV_MAIL_LOG>, c, &core::mail_log),
         ini_entry("browscap", nullptr, SYSTEM),
         ini_entry("memory_limit", "128M", INI_ALL, OnUpdateMemoryLimitValue),
         ini_entry("precision", "14", INI_ALL, OnUpdatePrecisionValue),

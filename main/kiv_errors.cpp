@@ -13,6 +13,7 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "Vorn/vm/vorn_opcodes.h"
+#include "kiv_basedir.h"
 #include "kiv_from_above.h"
 #include "kiv_output.h"
 #include "zovu.h"
@@ -160,6 +161,10 @@ void answer_server_error() {
     zovu_header_op(HEADER_OP_REPLACE, &header);
 }
 
+bool ends_request_startup(int level) {
+    return (level & E_FATAL_ERRORS) && core_globals.during_request_startup && !core_globals.modules_activated;
+}
+
 bool becomes_exception(int level) {
     return executor_globals.error_handling == EH_THROW &&
            (level & (E_WARNING | E_CORE_WARNING | E_COMPILE_WARNING | E_USER_WARNING | E_RECOVERABLE_ERROR));
@@ -254,8 +259,9 @@ void kiv_error_callback(int level, const char* filename, uint32_t lineno, const 
     bool is_news = !is_repeated(error);
     if (is_news) {
         remember(error);
-        if ((executor_globals.error_reporting & level) || (level & E_CORE)) {
-            if (core_globals.log_errors || !initialized) log_error(error);
+        const bool is_unseen = !initialized || ends_request_startup(level); // so the log must tell
+        if ((executor_globals.error_reporting & level) || (level & E_CORE) || ends_request_startup(level)) {
+            if (core_globals.log_errors || is_unseen) log_error(error);
             if (may_display()) display(error);
         }
     }
@@ -387,7 +393,7 @@ void kiv_log_err_with_severity(const char* message, int priority) {
     };
     const char* target = core_globals.error_log;
     if (target && std::strcmp(target, "syslog") == 0) kiv_syslog(priority, "%s", message);
-    else if ((!target || !write_to_file(target)) && zovu_module_record.log_message)
+    else if ((!target || !kiv_may_open_log(target) || !write_to_file(target)) && zovu_module_record.log_message)
         zovu_module_record.log_message(message, priority);
     core_globals.in_error_log = false;
 }

@@ -7,8 +7,8 @@
 #include <sys/time.h>
 #include <unistd.h>
 
-#include "Vorn/base/vorn_errors.h"
 #include "Vorn/base/vorn_types.h"
+#include "Vorn/base/vorn_undo.h"
 
 enum kiv_socket_option : int64_t {
     STREAM_SOCKOP_NONE = 1,
@@ -36,9 +36,9 @@ int kiv_network_wait(int socket, short events, const kiv_deadline& limit);
 
 // Runs what may end the request while no stream owns the socket yet, and closes the socket if it does.
 template <class Body> void kiv_guard_socket(int socket, Body body) {
-    if (vorn_guard(body)) return;
-    if (socket >= 0) close(socket);
-    vorn_bailout();
+    vorn_undo_if_fatal(body, [=] {
+        if (socket >= 0) close(socket);
+    });
 }
 
 // Texts and addresses that these functions hand out lie in request memory. Where they may be null, nobody asks for

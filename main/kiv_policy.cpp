@@ -1,9 +1,8 @@
-// Which files a request may reach, and where names lead.
+// Where names lead: the primary script, the include path, absolute paths.
 #include <pwd.h>
 #include <unistd.h>
 
 #include <cctype>
-#include <cerrno>
 
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
@@ -120,14 +119,6 @@ bool open_quietly(const char* path, vorn_file_handle* file) {
     return opened;
 }
 
-// ---- open_basedir ----
-
-bool goes_up(string_view path) {
-    while (path.data())
-        if (next_part(&path, '/') == "..") return true;
-    return false;
-}
-
 } // namespace
 
 extern "C" {
@@ -196,89 +187,16 @@ char* expand_filepath_with_mode(const char* path, char* out, const char* relativ
     return result;
 }
 
-// ---- open_basedir ----
-
-int kiv_check_open_basedir(const char* path) { return kiv_check_open_basedir_ex(path, 1); }
-
-int kiv_check_open_basedir_ex(const char* path, int warn) {
-    if (!core_globals.open_basedir || !*core_globals.open_basedir) return SUCCESS;
-    if (std::strlen(path) >= KIV_MAXPATHLEN) {
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "File name is longer than the maximum allowed path length on this platform (%d): %s",
-                          KIV_MAXPATHLEN, path);
-        errno = EINVAL;
-        return FAILURE;
-    }
-    for (string_view rest = core_globals.open_basedir; rest.data();) {
-        string_view entry = next_part(&rest, ':');
-        char folder[KIV_MAXPATHLEN];
-        if (entry.size() >= sizeof folder) continue;
-        folder[entry.copy(folder, entry.size())] = 0;
-        if (kiv_check_specific_open_basedir(folder, path) == SUCCESS) return SUCCESS;
-    }
-    if (warn)
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "open_basedir restriction in effect. File(%s) is not within the allowed path(s): (%s)", path,
-                          core_globals.open_basedir);
-    errno = EPERM;
-    return FAILURE;
-}
-
-int kiv_check_specific_open_basedir(const char* basedir, const char* path) {
-    char here[KIV_MAXPATHLEN], allowed[KIV_MAXPATHLEN + 1], expanded[KIV_MAXPATHLEN], real[KIV_MAXPATHLEN + 1];
-    if (std::strcmp(basedir, ".") == 0 && getcwd(here, sizeof here)) basedir = here;
-    size_t length = std::strlen(path);
-    if (length >= KIV_MAXPATHLEN || !expand_filepath(path, expanded) || !expand_filepath(basedir, allowed))
-        return FAILURE;
-
-    // What isn't there yet is judged by the nearest folder that is. Links are resolved already, also those to nowhere.
-    bool exists = true;
-    while (!vare_realpath(expanded, real)) {
-        exists = false;
-        char* slash = std::strrchr(expanded, '/');
-        if (!slash || (slash == expanded && !slash[1])) return FAILURE;
-        slash[slash == expanded] = 0;
-    }
-    auto end_with_slash = [](char* text) {
-        size_t length = std::strlen(text);
-        if (!length || text[length - 1] != '/') std::strcpy(text + length, "/");
-    };
-    end_with_slash(allowed);
-    if (exists && path[length - 1] == '/') end_with_slash(real);
-    string_view folder = allowed, file = real;
-    return file.starts_with(folder) || file == folder.substr(0, folder.size() - 1) ? SUCCESS : FAILURE;
-}
-
-// In a request the restriction can only become tighter.
-VORN_INI_HANDLER(OnUpdateBaseDir) {
-    auto* setting = reinterpret_cast<char**>(static_cast<char*>(mh_base) + reinterpret_cast<intptr_t>(mh_offset));
-    bool is_restricted =
-        (stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE) && *setting && **setting;
-    if (is_restricted) {
-        if (!value || !value->len) return FAILURE;
-        for (string_view rest = value->bytes; rest.data();) {
-            string_view entry = next_part(&rest, ':');
-            if (!entry.starts_with('/') && goes_up(entry)) return FAILURE; // it would go up with every chdir
-            char* path = _estrndup(entry.data(), entry.size());
-            int allowed = kiv_check_open_basedir_ex(path, 0);
-            _efree(path);
-            if (allowed != SUCCESS) return FAILURE;
-        }
-    }
-    *setting = value ? value->bytes : nullptr;
-    return SUCCESS;
-}
-
 // ---- plain files ----
 
 FILE* kiv_fopen_guarded(const char* path, const char* mode, vorn_string** opened_path) {
     if (kiv_check_open_basedir(path) != SUCCESS) return nullptr;
+    char absolute[KIV_MAXPATHLEN];
+    const bool has_name = opened_path && expand_filepath_with_mode(path, absolute, nullptr, 0, VCWD_EXPAND);
+    vorn_string* name = has_name ? vorn_string_init(string_view{absolute}) : nullptr;
     FILE* file = fopen(path, mode);
-    if (file && opened_path) {
-        char absolute[KIV_MAXPATHLEN];
-        if (expand_filepath_with_mode(path, absolute, nullptr, 0, VCWD_EXPAND))
-            *opened_path = vorn_string_init(string_view{absolute});
-    }
+    if (file && name) *opened_path = name;
+    else vorn_string_release_maybe(name);
     return file;
 }
 

@@ -11,10 +11,10 @@
 #include "Vorn/runtime/vorn_signal.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "kiv_basedir.h"
 #include "kiv_encodings.h"
 #include "kiv_from_above.h"
 #include "kiv_output.h"
-#include "kiv_upload.h"
 #include "main/streams/kiv_streams.h"
 #include "zovu.h"
 
@@ -76,19 +76,26 @@ void start_request() {
 
 // ---- running scripts ----
 
-// Scripts run in their own folder.
-struct working_directory {
-    char before[KIV_MAXPATHLEN]; // empty: it wasn't left
+char home_folder[KIV_MAXPATHLEN]; // the process's working directory between requests; empty: not known
 
-    void enter_folder_of(const char* script) {
-        if (zovu_globals.options & ZOVU_OPTION_NO_CHDIR) return;
-        if (!getcwd(before, sizeof before - 1)) *before = 0;
-        virtual_chdir_file(script, chdir);
-    }
-    void come_back() {
-        if (*before && chdir(before) != 0) *before = 0; // it's gone
-    }
-};
+void note_home_folder() {
+    if (!getcwd(home_folder, sizeof home_folder - 1)) *home_folder = 0;
+}
+
+void return_to_home_folder() {
+    if (*home_folder && chdir(home_folder) != 0) *home_folder = 0; // it's gone
+}
+
+// Scripts run in their own folder.
+void enter_folder_of(const char* script) {
+    if (!(zovu_globals.options & ZOVU_OPTION_NO_CHDIR)) virtual_chdir_file(script, chdir);
+}
+
+// Shutdown functions and destructors run in the home folder, unless open_basedir would then mean other places.
+void leave_folder_of(const vorn_file_handle* script) {
+    if (zovu_globals.options & ZOVU_OPTION_NO_CHDIR || !script->filename) return;
+    if (!kiv_open_basedir_is_relative()) return_to_home_folder();
+}
 
 // So that the script's including itself once more does nothing.
 void note_as_included(vorn_file_handle* script) {
@@ -142,6 +149,24 @@ void end_output() {
     else kiv_output_end_all();
 }
 
+void send_pending_headers() {
+    if (!zovu_globals.headers_sent && !kiv_header()) kiv_output_set_status(KIV_OUT_MUTED);
+}
+
+// The script's header callback runs here at the latest, while all modules are at its service. Whatever becomes of it,
+// and however full the heap is, the client gets the headers.
+void end_headers() {
+    if (core_globals.modules_activated && vorn_guard(send_pending_headers)) return;
+    zovu_globals.callback_func.set_undef();
+    vorn_set_memory_limit(SIZE_MAX);
+    vorn_guard([] {
+        if (!core_globals.modules_activated && !zovu_globals.headers_sent)
+            zovu_header_op(HEADER_OP_SET_STATUS, reinterpret_cast<void*>(500));
+        send_pending_headers();
+    });
+    vorn_set_memory_limit(static_cast<size_t>(core_globals.memory_limit));
+}
+
 void release_superglobals() {
     for (vval& cell : core_globals.http_globals) {
         vval before = std::exchange(cell, vval{});
@@ -149,7 +174,11 @@ void release_superglobals() {
     }
 }
 
-void forget_last_error() {
+// Session handlers, wrappers and filters run script code until the engine is down, so this comes after that.
+void forget_request() {
+    kiv_deactivate_ticks();
+    for (vval& cell : core_globals.http_globals) cell.set_undef();
+    core_globals.last_error_type = 0;
     std::free(std::exchange(core_globals.last_error_message, nullptr));
     std::free(std::exchange(core_globals.last_error_file, nullptr));
     _efree(std::exchange(core_globals.kiv_sys_temp_dir, nullptr));
@@ -175,38 +204,36 @@ extern "C" {
 int kiv_request_startup() {
     vorn_interned_strings_activate();
     fire(vorn_probe_request_startup);
+    note_home_folder();
     bool started = vorn_guard(start_request);
-    if (!started) destroy_uploaded_files_hash(); // nobody ends this request
     zovu_globals.zovu_started = true;
     return started ? SUCCESS : FAILURE;
 }
 
 int kiv_execute_script(vorn_file_handle* primary) {
     executor_globals.exit_status = 0;
-    working_directory directory{};
     bool succeeded = false;
     vorn_guard([&] {
         core_globals.during_request_startup = false;
         if (primary->filename) {
-            directory.enter_folder_of(primary->filename);
+            enter_folder_of(primary->filename);
             note_as_included(primary);
         }
         succeeded = run_with_added_files(primary);
     });
     report_pending_exception();
-    directory.come_back();
+    leave_folder_of(primary);
     return succeeded;
 }
 
 int kiv_execute_simple_script(vorn_file_handle* primary, vval* result) {
     executor_globals.exit_status = 0;
-    working_directory directory{};
     vorn_guard([&] {
         core_globals.during_request_startup = false;
-        if (primary->filename) directory.enter_folder_of(primary->filename);
+        if (primary->filename) enter_folder_of(primary->filename);
         vorn_execute_scripts(INCLUDE_REQUIRE, result, 1, primary);
     });
-    directory.come_back();
+    leave_folder_of(primary);
     return executor_globals.exit_status;
 }
 
@@ -232,19 +259,21 @@ void kiv_request_shutdown(void*) {
     const bool with_modules = core_globals.modules_activated;
     if (with_modules) vorn_guard(kiv_call_shutdown_functions);
     vorn_call_destructors();
-    vorn_guard(end_output);
+    if (with_modules) vorn_guard(end_output);
+    end_headers();
     vorn_guard(vorn_unset_timeout);
     if (with_modules) vorn_deactivate_modules();
     vorn_guard(kiv_output_deactivate);
     if (with_modules) kiv_free_shutdown_functions();
     vorn_guard(release_superglobals);
-    forget_last_error();
     vorn_deactivate();
     vorn_guard(vorn_post_deactivate_modules);
     fire(vorn_probe_request_shutdown); // while the request's texts are still there
     vorn_guard(zovu_deactivate);
+    return_to_home_folder();
     virtual_cwd_deactivate();
     vorn_guard(kiv_stream_free_request_tables);
+    forget_request();
     vorn_interned_strings_deactivate();
     vorn_guard([=] { shutdown_memory_manager(compiler_globals.unclean_shutdown || !report_leaks, false); });
     vorn_guard(vorn_unset_timeout);

@@ -1,4 +1,5 @@
 // Temporary files: each with a name that nobody can foresee, readable for its owner only.
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -12,11 +13,10 @@ int kiv_make_temporary_file(const char* dir, const char* prefix, vorn_string** o
     char path[KIV_MAXPATHLEN];
     if (!dir || !*dir || !expand_filepath_with_mode(dir, path, nullptr, 0, VCWD_REALPATH)) return -1;
     std::string_view folder = path;
-    char* name;
-    size_t length = vorn_spprintf(&name, 0, "%s%s%sXXXXXX", path, folder.ends_with('/') ? "" : "/", prefix);
-    int fd = length < KIV_MAXPATHLEN ? mkstemp(name) : -1;
-    if (fd >= 0 && opened_path) *opened_path = vorn_string_init(name, length);
-    _efree(name);
+    vorn_string* name = vorn_strpprintf(0, "%s%s%sXXXXXX", path, folder.ends_with('/') ? "" : "/", prefix);
+    int fd = name->len < KIV_MAXPATHLEN ? mkostemp(name->bytes, O_CLOEXEC) : -1;
+    if (fd >= 0 && opened_path) *opened_path = name;
+    else vorn_string_release(name);
     return fd;
 }
 

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_constants.h"
 
@@ -284,6 +285,14 @@ private:
                         : nullptr;
     }
 
+    // Counts one more variable. False: it is one too many.
+    bool admit_variable() {
+        const int64_t limit = core_globals.max_input_vars;
+        if (variable_count++ == limit)
+            kiv_warn("Input variables exceeded %ld. To increase the limit change max_input_vars in kiv.ini.", limit);
+        return variable_count <= limit;
+    }
+
     void read_field(const char* name) {
         smart_string text{};
         smart_string_extend(&text, 0);
@@ -291,10 +300,8 @@ private:
         for (string_view data; !(data = body.next_data(&is_complete)).empty();) smart_string_append(&text, data);
         smart_string_0(&text);
 
-        const int64_t limit = core_globals.max_input_vars;
         size_t length = text.len;
-        if (++variable_count <= limit &&
-            zovu_module_record.input_filter(PARSE_POST, name, &text.c, text.len, &length)) {
+        if (admit_variable() && zovu_module_record.input_filter(PARSE_POST, name, &text.c, text.len, &length)) {
             size_t new_length = length;
             if (!tell(UPLOAD_EVENT_FORM_DATA, kiv_upload_form_data{bytes_read(), name, &text.c, length, &new_length}))
                 return smart_string_free(&text);
@@ -302,10 +309,6 @@ private:
             if (!is_protected(key)) kiv_register_variable_safe(key, text.c, new_length, variables);
             _efree(key);
         } else {
-            if (variable_count == limit + 1)
-                kiv_error_docref0(
-                    nullptr, E_WARNING,
-                    "Input variables exceeded %ld. To increase the limit change max_input_vars in kiv.ini.", limit);
             tell(UPLOAD_EVENT_FORM_DATA, kiv_upload_form_data{bytes_read(), name, &text.c, length, nullptr});
         }
         if (strcasecmp(name, "MAX_FILE_SIZE") == 0) form_size_limit = std::strtoll(text.c, nullptr, 10);
@@ -322,6 +325,7 @@ private:
             warn("File Upload Mime headers garbled");
             return false;
         }
+        if (!*p->filename && !admit_variable()) return true; // it is no upload, but fills _FILES all the same
         if (!p->name) vorn_spprintf(&p->name, 0, "%u", anonymous_count++);
         skips_files = !has_sound_brackets(p->name);
         if (skips_files || !tell(UPLOAD_EVENT_FILE_START, kiv_upload_file_start{bytes_read(), p->name, &p->filename}))
@@ -355,7 +359,8 @@ private:
             return UPLOAD_NO_TMP_DIR;
         }
         vval name = made(&vval::set_string, vorn_string_copy(*path));
-        vorn_hash_add(zovu_globals.rfc1867_uploaded_files, *path, &name);
+        vorn_undo_if_fatal([&] { vorn_hash_add(zovu_globals.rfc1867_uploaded_files, *path, &name); },
+                           [=] { unlink((*path)->bytes); });
 
         for (; !data.empty(); data = body.next_data(&is_complete)) {
             size_t length = data.size();
@@ -465,7 +470,7 @@ void rfc1867_post_handler(char* content_type, void* target) {
     char* marker;
     size_t marker_length = vorn_spprintf(&marker, 0, "\n--%s", boundary);
     u.body.marker = {marker, marker_length};
-    u.body.capacity = std::max(smallest_window, std::strlen(boundary) + 6);
+    u.body.capacity = std::max(smallest_window, 2 * marker_length); // a step is at least half a window
     u.body.buffer = static_cast<char*>(_emalloc(u.body.capacity));
     u.readers = built_in_readers;
     if (multibyte.is_translating && multibyte.is_translating() && vorn_multibyte_get_internal_encoding()) {

@@ -84,14 +84,6 @@ void dispatch_body() {
     if (zovu_module_record.default_post_reader) zovu_module_record.default_post_reader();
 }
 
-// When much is left, the server needn't send it all.
-void skip_rest_of_body() {
-    constexpr int64_t most = 1 << 20;
-    char block[post_block_size];
-    const int64_t end = zovu_globals.read_post_bytes + most;
-    while (!zovu_globals.post_read && zovu_globals.read_post_bytes < end) zovu_read_post_block(block, sizeof block);
-}
-
 } // namespace
 
 extern "C" {
@@ -144,8 +136,7 @@ void zovu_activate_headers_only() {
 void zovu_deactivate() {
     vorn_llist_destroy(&zovu_globals.zovu_headers.headers);
     zovu_request_info& request = zovu_globals.request_info;
-    if (request.request_body) request.request_body = nullptr; // its resource closes it
-    else if (zovu_globals.server_context) skip_rest_of_body();
+    request.request_body = nullptr; // its resource closes it
     for (char** text : {&request.auth_user, &request.auth_password, &request.auth_digest, &request.content_type_dup,
                         &request.current_user})
         drop(*text);

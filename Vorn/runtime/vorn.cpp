@@ -229,7 +229,11 @@ void vorn_append_version_info(const vorn_extension* extension) {
 
 // ---- requests ----
 
+// Native code lowers the level for the length of a call, too, and a fatal error may end the request there.
+static int32_t error_level_between_requests;
+
 void vorn_activate() {
+    error_level_between_requests = executor_globals.error_reporting;
     gc_request_reset();
     vorn_compiler_activate();
     vorn_executor_activate();
@@ -243,6 +247,7 @@ void vorn_deactivate() {
     vorn_guard(vorn_scanner_deactivate);
     vorn_executor_deactivate(); // guards its own steps
     vorn_guard(vorn_ini_deactivate);
+    executor_globals.error_reporting = error_level_between_requests;
     vorn_guard(vorn_compiler_deactivate);
     vorn_destroy_rsrc_list(&executor_globals.resource_list);
 }

@@ -33,6 +33,17 @@ vorn_string* shown_value(const vorn_ini_entry* entry, bool original) {
     return original && entry->modified ? entry->orig_value : entry->value;
 }
 
+// The entry counts as changed only once it is in the table by which the request's end finds it.
+void note_change(vorn_ini_entry* entry) {
+    if (entry->modified) return;
+    vorn_array*& changed = executor_globals.modified_ini_directives;
+    if (!changed) changed = vorn_new_array();
+    vorn_hash_add_ptr(changed, entry->name, entry); // no destructor: the registry owns the entry
+    entry->orig_value = entry->value;
+    entry->orig_modifiable = entry->modifiable;
+    entry->modified = 1;
+}
+
 // Takes back the request's change; false when the handler insists on it.
 bool restore(vorn_ini_entry* entry, int stage) {
     if (!entry->modified) return true;
@@ -124,28 +135,21 @@ void vorn_unregister_ini_entries(int module_number) {
 int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int modify_type, int stage, bool force) {
     auto* entry = vorn_hash_find_ptr<vorn_ini_entry>(executor_globals.ini_directives, name);
     if (!entry) return FAILURE;
-    uint8_t modifiable = entry->modifiable;
-    bool modified = entry->modified;
-    if (stage == VORN_INI_STAGE_ACTIVATE && modify_type == INI_SYSTEM) entry->modifiable = INI_SYSTEM;
-    else if (!force && !(modifiable & modify_type)) return FAILURE;
+    const bool locks = stage == VORN_INI_STAGE_ACTIVATE && modify_type == INI_SYSTEM;
+    if (!locks && !force && !(entry->modifiable & modify_type)) return FAILURE;
+    note_change(entry);
+    if (locks) entry->modifiable = INI_SYSTEM;
 
-    if (!executor_globals.modified_ini_directives) executor_globals.modified_ini_directives = vorn_new_array();
-    if (!modified) {
-        entry->orig_value = entry->value;
-        entry->orig_modifiable = modifiable;
-        entry->modified = 1;
-        vval cell; // no destructor: the registry owns the entry
-        cell.set_ptr(entry);
-        vorn_hash_add(executor_globals.modified_ini_directives, name, &cell);
-    }
-    vorn_string* held = vorn_string_copy(value);
+    vorn_string *before = entry->value, *held = vorn_string_copy(value);
+    const bool was_changed = before != entry->orig_value;
     if (entry->on_modify && notify(entry, held, stage) != SUCCESS) {
         vorn_string_release(held);
         return FAILURE;
     }
-    vorn_string* old = modified && entry->value != entry->orig_value ? entry->value : nullptr;
-    entry->value = held;
-    vorn_string_release_maybe(old);
+    // The handler may have warned, and the script may have set or restored the directive meanwhile. What it set then
+    // may still be in use, and stays until the request ends.
+    note_change(entry);
+    if (std::exchange(entry->value, held) == before && was_changed) vorn_string_release_maybe(before);
     return SUCCESS;
 }
 

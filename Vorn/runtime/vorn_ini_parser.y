@@ -12,6 +12,7 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "vorn.h"
@@ -274,10 +275,16 @@ static bool is_valid_mode(int mode) {
 int vorn_parse_ini_file(vorn_file_handle* file, bool startup, int mode, vorn_ini_parser_cb callback, void* argument) {
     char* text;
     size_t length;
-    if (vorn_stream_fixup(file, &text, &length) != SUCCESS) return FAILURE;
     vorn_ini_parser_param to{callback, argument};
-    bool valid = is_valid_mode(mode);
-    vorn_string* error = valid ? parse(text, length, file->filename, startup, mode, &to) : nullptr;
+    bool is_read, valid;
+    vorn_string* error = nullptr;
+    auto read_and_parse = [&] {
+        is_read = vorn_stream_fixup(file, &text, &length) == SUCCESS;
+        valid = is_read && is_valid_mode(mode);
+        if (valid) error = parse(text, length, file->filename, startup, mode, &to);
+    };
+    vorn_undo_if_fatal(read_and_parse, [=] { vorn_file_handle_dtor(file); });
+    if (!is_read) return FAILURE;
     vorn_file_handle_dtor(file); // before script code hears of an error
     return valid ? vorn_ini_report_error(error, startup) : FAILURE;
 }

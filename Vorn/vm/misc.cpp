@@ -171,8 +171,8 @@ struct BeginSilence {
         result(f, op)->set_long(executor_globals.error_reporting);
         if (executor_globals.error_reporting) {
             f->opline = op;
-            executor_globals.error_reporting = 0;
             remember_error_reporting();
+            executor_globals.error_reporting = 0;
         }
         return op + 1;
     }

@@ -30,7 +30,7 @@ void date_format(benchmark::State& state, std::string_view format) {
         vorn_string_release(text);
         offset = (offset + step) % span;
     }
-    date_module.request_shutdown(MODULE_PERSISTENT, 0);
+    date_module.post_deactivate();
     date_globals.directive_zone = nullptr;
 }
 BENCHMARK_CAPTURE(date_format, sortable, "Y-m-d H:i:s");

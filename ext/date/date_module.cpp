@@ -83,7 +83,8 @@ int date_request_startup(int, int) {
     return SUCCESS;
 }
 
-int date_request_shutdown(int, int) {
+// The script's zone holds for the last script code, too.
+int date_after_request() {
     _efree(std::exchange(date_globals.request_zone, nullptr));
     date_close_zone_cache();
     if (datelib_messages* errors = std::exchange(date_globals.last_errors, nullptr)) datelib_messages_free(errors);
@@ -152,11 +153,11 @@ vorn_module_entry date_module = {
     .module_startup = date_module_startup,
     .module_shutdown = date_module_shutdown,
     .request_startup = date_request_startup,
-    .request_shutdown = date_request_shutdown,
     .info = date_module_info,
     .version = KIV_VERSION,
     .globals_size = sizeof date_globals,
     .globals = &date_globals,
     .globals_constructor = date_globals_ctor,
+    .post_deactivate = date_after_request,
     .build_id = VORN_BUILD_ID,
 };

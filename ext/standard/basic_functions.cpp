@@ -10,6 +10,7 @@
 
 #include "Vorn/runtime/vorn_constants.h"
 #include "basic_globals.h"
+#include "ext/standard/numbers/random.h"
 #include "ext/standard/script/info.h"
 #include "ext/standard/streams/network_wrappers.h"
 #include "ext/standard/values/incomplete_class.h"
@@ -131,12 +132,34 @@ void register_constants(int module_number) {
 
 // ---- the module ----
 
+// This is done between requests and not when one starts, since forms and sessions are read before the module's turn.
+void reset_request_state() {
+    kiv_basic_globals& g = basic_globals;
+    vorn_hash_init(&g.putenv_table, 1, kiv_putenv_destructor);
+    g.saved_umask = -1;
+    g.locale_changed = false;
+    g.locale_name = nullptr;
+    g.mt_seeded = false;
+    g.mt_mode = MT_RAND_MT19937;
+    std::memset(g.strtok_table, 0, sizeof g.strtok_table);
+    g.strtok_value.set_undef();
+    g.strtok_start = g.strtok_next = nullptr;
+    g.serialize = {};
+    g.unserialize = {};
+    g.serialize_lock = 0;
+    g.array_walk_fci = g.user_compare_fci = {};
+    g.array_walk_fci_cache = g.user_compare_fci_cache = {};
+    g.page_uid = g.page_gid = g.page_inode = g.page_mtime = -1;
+    g.shutdown_functions = nullptr;
+    g.tick_functions = nullptr;
+    file_globals.default_context = nullptr;
+}
+
 int kiv_standard_module_startup(int type, int module_number) {
     kiv_basic_globals& g = basic_globals;
     g = {};
     g.mt_left = -1;
-    g.saved_umask = -1;
-    g.page_uid = g.page_gid = -1;
+    reset_request_state();
     vorn_hash_init(&kiv_standard_submodules, 64, nullptr, true);
 
     for (const vorn_function_entry* functions : function_tables)
@@ -157,50 +180,36 @@ int kiv_standard_module_shutdown(int type, int module_number) {
 }
 
 int kiv_standard_request_startup(int type, int module_number) {
-    kiv_basic_globals& g = basic_globals;
-    g.locale_changed = false;
-    g.locale_name = nullptr;
-    std::memset(g.strtok_table, 0, sizeof g.strtok_table);
-    g.strtok_value.set_undef();
-    g.strtok_start = g.strtok_next = nullptr;
-    g.serialize = {};
-    g.unserialize = {};
-    g.serialize_lock = 0;
-    g.array_walk_fci = g.user_compare_fci = {};
-    g.array_walk_fci_cache = g.user_compare_fci_cache = {};
-    g.page_uid = g.page_gid = g.page_inode = g.page_mtime = -1;
-    vorn_hash_init(&g.putenv_table, 1, kiv_putenv_destructor);
-    g.shutdown_functions = nullptr;
     run_hooks(&kiv_submodule::request_startup, type, module_number);
-    file_globals.default_context = nullptr;
-    file_globals.stream_wrappers = file_globals.stream_filters = nullptr;
     return SUCCESS;
 }
 
-// Most of what a request leaves goes with its memory. What reaches beyond is taken back here.
+// Script code can still follow this: a session's handler, and the wrappers and filters of streams that are open.
 int kiv_standard_request_shutdown(int type, int module_number) {
     kiv_basic_globals& g = basic_globals;
     vval_release(&g.strtok_value);
     g.strtok_value.set_undef();
     g.strtok_start = nullptr;
+    run_hooks(&kiv_submodule::request_shutdown, type, module_number);
+    if (vorn_llist* ticks = std::exchange(g.tick_functions, nullptr)) {
+        kiv_deactivate_ticks();
+        vorn_llist_destroy(ticks);
+        _efree(ticks);
+    }
+    return SUCCESS;
+}
+
+// Most of what a request leaves goes with its memory. What reaches beyond is taken back here, after all script code.
+int kiv_standard_after_request() {
+    kiv_basic_globals& g = basic_globals;
     vorn_hash_destroy(&g.putenv_table);
-    g.mt_seeded = false;
     if (g.saved_umask != -1) umask(static_cast<mode_t>(g.saved_umask));
     if (g.locale_changed) {
         std::setlocale(LC_ALL, "C");
         std::setlocale(LC_CTYPE, "");
-        vorn_string_release_maybe(std::exchange(g.locale_name, nullptr));
+        vorn_string_release_maybe(g.locale_name);
     }
-    run_hooks(&kiv_submodule::request_shutdown, type, module_number);
-    if (vorn_llist* ticks = std::exchange(g.tick_functions, nullptr)) {
-        vorn_llist_destroy(ticks);
-        _efree(ticks);
-    }
-    g.page_uid = g.page_gid = -1;
-    return SUCCESS;
-}
-
-int kiv_standard_after_request() {
+    reset_request_state();
     for (const kiv_submodule* submodule : submodules)
         if (submodule->after_request) submodule->after_request();
     return SUCCESS;

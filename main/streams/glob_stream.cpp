@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Vorn/base/vorn_platform.h"
+#include "confined_glob.h"
 #include "stream_calls.h"
 
 using std::string_view;
@@ -89,7 +90,8 @@ kiv_stream* glob_open(kiv_stream_wrapper*, const char* path, const char* mode, i
     data->pattern_length = pattern.size();
     data->flags = GLOB_APPEND;
     kiv_stream* stream = _kiv_stream_alloc(&kiv_glob_stream_ops, data, nullptr, mode);
-    if (const int result = glob(path, 0, nullptr, &data->found); result != 0 && result != GLOB_NOMATCH) {
+    const int result = is_confined ? kiv_glob(path, 0, &data->found) : glob(path, 0, nullptr, &data->found);
+    if (result != 0 && result != GLOB_NOMATCH) {
         kiv_stream_close(stream);
         return nullptr;
     }

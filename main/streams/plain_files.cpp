@@ -12,6 +12,7 @@
 
 #include "Vorn/base/vorn_format.h"
 #include "Vorn/base/vorn_platform.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
@@ -226,13 +227,22 @@ int stdio_set_option(kiv_stream* stream, int option, int value, void* pointer) {
     return STREAM_OPTION_OK;
 }
 
-kiv_stream* new_stdio_stream(int fd, FILE* file, const char* mode, const char* persistent_id) {
-    auto* data =
-        static_cast<kiv_stdio_stream_data*>(pecalloc(1, sizeof(kiv_stdio_stream_data), persistent_id != nullptr));
-    data->fd = fd;
-    data->file = file;
-    data->lock_flag = LOCK_UN;
-    return _kiv_stream_alloc(&kiv_stream_stdio_ops, data, persistent_id, mode);
+// Takes over the handle, and the temporary file if it has one: they go even if there is no memory for the stream.
+kiv_stream* new_stdio_stream(kiv_stdio_stream_data handle, const char* mode, const char* persistent_id = nullptr) {
+    handle.lock_flag = LOCK_UN;
+    kiv_stream* stream;
+    vorn_undo_if_fatal(
+        [&] {
+            auto* data = static_cast<kiv_stdio_stream_data*>(pemalloc(sizeof handle, persistent_id != nullptr));
+            *data = handle;
+            stream = _kiv_stream_alloc(&kiv_stream_stdio_ops, data, persistent_id, mode);
+        },
+        [&] {
+            if (persistent_id) return; // the list of persistent streams has it already
+            close_handle(&handle);
+            if (handle.temp_name) unlink(handle.temp_name->bytes);
+        });
+    return stream;
 }
 
 void mark_pipe(kiv_stream* stream) {
@@ -316,13 +326,12 @@ kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
 
-    int fd = open(real_path, open_flags, 0666);
+    int fd = open(real_path, open_flags | (options & STREAM_FOR_INCLUDE ? O_CLOEXEC : 0), 0666);
     kiv_stream* stream = nullptr;
     if (fd >= 0) {
         struct stat st;
         if (!(options & STREAM_FOR_INCLUDE)) stream = _kiv_stream_fopen_from_fd(fd, mode, persistent_id);
-        else if (fstat(fd, &st) != 0 || S_ISREG(st.st_mode))
-            stream = new_stdio_stream(fd, nullptr, mode, persistent_id);
+        else if (fstat(fd, &st) != 0 || S_ISREG(st.st_mode)) stream = new_stdio_stream({.fd = fd}, mode, persistent_id);
         else close(fd); // scripts are regular files
     }
     _efree(persistent_id);
@@ -362,20 +371,19 @@ kiv_stream* _kiv_stream_fopen_with_path(const char* name, const char* mode, cons
 }
 
 kiv_stream* _kiv_stream_fopen_from_fd(int fd, const char* mode, const char* persistent_id) {
-    kiv_stream* stream = new_stdio_stream(fd, nullptr, mode, persistent_id);
+    kiv_stream* stream = new_stdio_stream({.fd = fd}, mode, persistent_id);
     find_position(stream);
     return stream;
 }
 
 kiv_stream* _kiv_stream_fopen_from_file(FILE* file, const char* mode) {
-    kiv_stream* stream = new_stdio_stream(fileno(file), file, mode, nullptr);
+    kiv_stream* stream = new_stdio_stream({.file = file, .fd = fileno(file)}, mode);
     find_position(stream);
     return stream;
 }
 
 kiv_stream* _kiv_stream_fopen_from_pipe(FILE* file, const char* mode) {
-    kiv_stream* stream = new_stdio_stream(fileno(file), file, mode, nullptr);
-    data_of(stream)->is_process_pipe = 1;
+    kiv_stream* stream = new_stdio_stream({.file = file, .fd = fileno(file), .is_process_pipe = 1}, mode);
     mark_pipe(stream);
     return stream;
 }
@@ -384,10 +392,9 @@ kiv_stream* _kiv_stream_fopen_temporary_file(const char* dir, const char* prefix
     vorn_string* path = nullptr;
     int fd = kiv_open_temporary_fd(dir, prefix, &path);
     if (fd < 0) return nullptr;
-    kiv_stream* stream = new_stdio_stream(fd, nullptr, "r+b", nullptr);
+    kiv_stream* stream = new_stdio_stream({.fd = fd, .temp_name = path}, "r+b");
     stream->wrapper = &kiv_plain_files_wrapper;
     stream->orig_path = _estrndup(path->bytes, path->len);
-    data_of(stream)->temp_name = path;
     if (opened_path) *opened_path = vorn_string_copy(path);
     return stream;
 }

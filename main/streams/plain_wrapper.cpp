@@ -9,8 +9,10 @@
 #include <utility>
 
 #include "Vorn/base/vorn_platform.h"
-#include "kiv_files.h"
+#include "Vorn/base/vorn_undo.h"
 #include "glob_stream.h"
+#include "kiv_files.h"
+#include "main/kiv_basedir.h"
 #include "stream_calls.h"
 
 namespace {
@@ -46,7 +48,11 @@ kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mo
     path = local_path(path);
     if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
     DIR* dir = opendir(path);
-    return dir ? _kiv_stream_alloc(&kiv_plain_files_dir_ops, dir, nullptr, mode) : nullptr;
+    if (!dir) return nullptr;
+    kiv_stream* stream;
+    vorn_undo_if_fatal([&] { stream = _kiv_stream_alloc(&kiv_plain_files_dir_ops, dir, nullptr, mode); },
+                       [=] { closedir(dir); });
+    return stream;
 }
 
 size_t dir_read(kiv_stream* stream, char* buffer, size_t count) {
@@ -74,7 +80,7 @@ int refuse(const char* path) {
 
 int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_context*) {
     path = local_path(path);
-    if (kiv_check_open_basedir(path) != 0) return 0;
+    if (!kiv_may_change_name(path)) return 0;
     if (unlink(path) != 0) return options & STREAM_REPORT_ERRORS ? refuse(path) : 0;
     forget_stat(true);
     return 1;
@@ -82,7 +88,7 @@ int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_
 
 int plain_rmdir(kiv_stream_wrapper*, const char* path, int, kiv_stream_context*) {
     path = local_path(path);
-    if (kiv_check_open_basedir(path) != 0) return 0;
+    if (!kiv_may_change_name(path)) return 0;
     if (rmdir(path) != 0) return refuse(path);
     forget_stat(true);
     return 1;
@@ -105,14 +111,15 @@ bool move_by_copy(const char* from, const char* to) {
 int plain_rename(kiv_stream_wrapper*, const char* from, const char* to, int, kiv_stream_context*) {
     if (!from || !to) return 0;
     from = local_path(from), to = local_path(to);
-    if (kiv_check_open_basedir(from) != 0 || kiv_check_open_basedir(to) != 0) return 0;
+    if (!kiv_may_change_name(from) || !kiv_may_change_name(to)) return 0;
     if (rename(from, to) != 0) {
         if (errno != EXDEV) {
             kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(errno));
             return 0;
         }
         mode_t mask = umask(077); // nobody else reads the copy before it has its rights
-        bool moved = move_by_copy(from, to);
+        bool moved;
+        vorn_undo_if_fatal([&] { moved = move_by_copy(from, to); }, [=] { umask(mask); });
         umask(mask);
         if (!moved) return 0;
     }

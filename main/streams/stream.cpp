@@ -168,7 +168,7 @@ void kiv_stream_free_request_tables() {
     free_table(&file_globals.wrapper_errors);
 }
 
-// Nothing of a persistent stream may point at what ends with the request.
+// Nothing of a persistent stream may point at what ends with the request. The request's resources are gone by now.
 void kiv_stream_forget_persistent_resources() {
     each_persistent_stream([](vorn_hash_bucket& bucket) {
         auto* stream = static_cast<kiv_stream*>(bucket.val.res->ptr);
@@ -176,7 +176,7 @@ void kiv_stream_forget_persistent_resources() {
         stream->flags |= STREAM_FLAG_NO_FCLOSE; // until the next request is handed it
         for (kiv_stream_filter_chain* chain : {&stream->readfilters, &stream->writefilters})
             for (kiv_stream_filter* filter = chain->head; filter; filter = filter->next) filter->res = nullptr;
-        if (vorn_resource* context = std::exchange(stream->ctx, nullptr)) vorn_list_delete(context);
+        stream->ctx = nullptr;
     });
 }
 

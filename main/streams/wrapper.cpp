@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
@@ -228,6 +229,10 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
     if (opened_path) *opened_path = nullptr;
     if (!path || !*path) {
         kiv_error_docref0(nullptr, E_WARNING, "Filename cannot be empty");
+        return nullptr;
+    }
+    if (vorn_stack_pointer() < vorn_machine_stack.last) { // wrappers open what their URLs hold
+        kiv_warn("URLs are nested too deeply");
         return nullptr;
     }
     vorn_string* resolved = nullptr;

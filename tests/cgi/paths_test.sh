@@ -64,5 +64,9 @@ expect 0 "text/html;*" type SCRIPT_FILENAME=$www/empty.kiv
 printf '[HOST=a.example]\ndefault_mimetype = by/host\n[PATH=%s]\ndefault_mimetype = by/path\n' $www >kiv.ini
 options="-c kiv.ini"
 expect 0 by/path type SCRIPT_FILENAME=$www/empty.kiv
+for spelling in $work//www $work/./www /.$www/.//; do
+    expect 0 by/path type SCRIPT_FILENAME=$spelling/empty.kiv
+done
+expect 255 "text/html;*" type SCRIPT_FILENAME= DOCUMENT_ROOT=
 expect 0 by/host type SCRIPT_FILENAME=$work/other.host/empty.kiv SERVER_NAME=A.example
 finish

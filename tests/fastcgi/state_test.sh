@@ -5,18 +5,35 @@ export KIV_FCGI_MAX_REQUESTS=0
 LANG=C start_kiv -d display_errors=0
 start_nginx
 process=$(curl -s "$site/process.kiv")
-curl -si "$site/state.kiv" | grep -v ^Date >fresh
+state() { curl -si "$site/state.kiv" | grep -v ^Date; }
+state >fresh
 expect 0 "*directive: 14*" cat fresh
 ways=(end exit fatal memory)
 [[ ${USE_VORN_ALLOC:-} != 0 ]] || unset "ways[3]" # only the heap of its own has a limit
 for way in "${ways[@]}"; do
     curl -s "$site/state.kiv?change=$way" -o changed
-    expect 0 "" diff fresh <(curl -si "$site/state.kiv" | grep -v ^Date)
+    expect 0 "" diff fresh <(state)
+done
+for way in shutdown headers session; do # script code at the request's very end
+    curl -s "$site/late.kiv?$way"
+    expect 0 "$way" tail -n 1 www/late.log
+    expect 0 "" diff fresh <(state)
 done
 echo '<?kiv function f($x) { return array_map("f", [$x]); } f(1);' >www/endless.kiv
 for time in 1 2 3 4; do # each finds the machine's stack as the first did
     expect 0 500 curl -s -o /dev/null -w '%{http_code}' "$site/endless.kiv"
 done
 expect 0 "$process" curl -s "$site/process.kiv"
+
+# The same when memory runs out in the middle of a change, at each of its allocations in turn.
+stop_kiv
+mkdir temporary-files
+LANG=C USE_VORN_ALLOC=0 TMPDIR=$work/temporary-files start_kiv -d display_errors=0 -d "extension=${KIV_CGI%/cgi/*}/tests/scarce.so"
+state >fresh
+for change in directive restored silence assertion putenv locale file folder temporary include program ini pattern; do
+    expect 0 "*done" curl -s "$site/scarce.kiv?change=$change&allocations=[0-150]"
+    expect 0 "" diff -u --label "before $change" --label after fresh <(state)
+done
+expect 0 "" ls temporary-files
 ((failures == 0)) || tail -n 20 kiv.log nginx.log
 finish

@@ -13,6 +13,7 @@
 #include "file.h"
 #include "filestat.h"
 #include "main/kiv.h"
+#include "main/streams/confined_glob.h"
 #include "main/streams/kiv_streams.h"
 
 namespace {
@@ -164,7 +165,7 @@ void fn_glob(vorn_execute_data* frame, vval* return_value) {
 
     globfree(&found);
     found = {};
-    int result = glob(pattern->bytes, static_cast<int>(flags), nullptr, &found);
+    int result = kiv_glob(pattern->bytes, static_cast<int>(flags), &found);
     if (result != 0 && result != GLOB_NOMATCH) return;
     bool refused = !found.gl_pathc && kiv_check_open_basedir_ex(pattern->bytes, 0) != 0;
     array_init(return_value);

@@ -123,11 +123,6 @@ int kiv_file_module_startup(int, int module_number) {
     return SUCCESS;
 }
 
-int kiv_file_request_shutdown(int, int) {
-    kiv_stream_forget_persistent_resources();
-    return SUCCESS;
-}
-
 int kiv_file_module_shutdown(int, int) {
     std::free(file_globals.tmp_host_buf);
     return SUCCESS;
@@ -139,7 +134,7 @@ extern const kiv_submodule kiv_submodule_file = {
     .name = "file",
     .startup = kiv_file_module_startup,
     .shutdown = kiv_file_module_shutdown,
-    .request_shutdown = kiv_file_request_shutdown,
+    .after_request = kiv_stream_forget_persistent_resources,
 };
 
 extern "C" {

@@ -14,6 +14,7 @@
 #include "ext/standard/standard.h"
 #include "file.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/streams/kiv_streams.h"
 
 namespace {
@@ -139,7 +140,7 @@ bool change_holder(const holder_kind& kind, const char* filename, vval* holder, 
         kiv_warn(kind.unknown, holder->str->bytes);
         return false;
     }
-    if (kiv_check_open_basedir(path) != 0) return false;
+    if (of_link ? !kiv_may_change_name(path) : kiv_check_open_basedir(path) != 0) return false;
     constexpr uint32_t unchanged = UINT32_MAX;
     bool is_owner = &kind == &owners;
     return kiv_succeeded((of_link ? lchown : chown)(path, is_owner ? id : unchanged, is_owner ? unchanged : id));
@@ -219,12 +220,18 @@ void fn_realpath_cache_size(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_long(realpath_cache_size());
 }
 
+// The cache is the process's, and holds the names that other sites' scripts have used.
+bool is_shown(const realpath_cache_bucket* bucket) {
+    return kiv_is_within_open_basedir(bucket->path) && kiv_is_within_open_basedir(bucket->realpath);
+}
+
 void fn_realpath_cache_get(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     array_init(return_value);
     realpath_cache_bucket** buckets = realpath_cache_get_buckets();
     for (int64_t i = 0; i < realpath_cache_max_buckets(); ++i)
         for (const realpath_cache_bucket* b = buckets[i]; b; b = b->next) {
+            if (!is_shown(b)) continue;
             vval entry;
             array_init(&entry);
             if (b->key <= INT64_MAX) add_assoc_long(&entry, "key", static_cast<int64_t>(b->key));
@@ -234,15 +241,6 @@ void fn_realpath_cache_get(vorn_execute_data* frame, vval* return_value) {
             add_assoc_long(&entry, "expires", b->expires);
             vorn_hash_str_update(return_value->arr, {b->path, b->path_len}, &entry);
         }
-}
-
-int kiv_stat_cache_request_startup(int, int) {
-    file_stat_cache.stat_path = file_stat_cache.lstat_path = nullptr;
-    return SUCCESS;
-}
-int kiv_stat_cache_request_shutdown(int, int) {
-    kiv_clear_stat_cache(false, nullptr, 0);
-    return SUCCESS;
 }
 
 constexpr auto no_arguments = args(0);
@@ -277,8 +275,7 @@ void kiv_stat(const char* filename, size_t length, int query, vval* result) {
 
 extern const kiv_submodule kiv_submodule_filestat = {
     .name = "filestat",
-    .request_startup = kiv_stat_cache_request_startup,
-    .request_shutdown = kiv_stat_cache_request_shutdown,
+    .after_request = [] { kiv_clear_stat_cache(false, nullptr, 0); },
 };
 
 extern const vorn_function_entry kiv_functions_filestat[] = {

@@ -243,6 +243,7 @@ extern const kiv_submodule kiv_submodule_assert = {
     .startup = kiv_assert_module_startup,
     .shutdown = kiv_assert_module_shutdown,
     .request_shutdown = kiv_assert_request_shutdown,
+    .after_request = [] { kiv_assert_globals.callback.set_undef(); },
 };
 
 extern const vorn_function_entry kiv_functions_assert[] = {

@@ -150,7 +150,21 @@ void add_filters(kiv_stream* stream, std::string_view names, bool for_reading, b
     });
 }
 
+// Each URL within a URL takes stack, and a copy of the rest.
+bool is_nested_too_deeply(const char* path) {
+    constexpr int deepest = 100;
+    for (int depth = 0; depth < deepest; ++depth) {
+        path = std::strstr(path, "/resource=");
+        if (!path || strncasecmp(path += 10, "kiv://filter/", 13) != 0) return false;
+    }
+    return true;
+}
+
 kiv_stream* open_filtered(const char* path, const char* mode, int options, vorn_string** opened_path) {
+    if (is_nested_too_deeply(path)) {
+        kiv_stream_wrapper_log_error(&kiv_stream_kiv_wrapper, options, "URLs are nested too deeply");
+        return nullptr;
+    }
     const char* target = std::strstr(path, "/resource=");
     if (!target) {
         vorn_throw_error(nullptr, "No URL resource specified");

@@ -321,8 +321,12 @@ template <vorn_array* (*table)()> void fn_get_names(vorn_execute_data* frame, vv
 void fn_resolve_include_path(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     if (!read_args(frame, as_path(filename))) return;
-    if (vorn_string* path = vorn_resolve_path(filename->bytes, filename->len)) return_value->set_string(path);
-    else return_value->set_false();
+    return_value->set_false();
+    vorn_string* path = vorn_resolve_path(filename->bytes, filename->len);
+    if (!path) return;
+    const bool is_url = path->bytes[0] != '/'; // its wrapper has had its say
+    if (is_url || kiv_check_open_basedir_ex(path->bytes, false) == 0) return_value->set_string(path);
+    else vorn_string_release(path);
 }
 
 // bool stream_is_local(resource|string $stream)

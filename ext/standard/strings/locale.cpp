@@ -30,12 +30,10 @@ attempt try_locale(int category, vorn_string* name, vval* return_value) {
     }
     const char* answer = std::setlocale(category, asks ? nullptr : name->bytes);
     if (!answer) return attempt::NEXT;
+    if (!asks) basic_globals.locale_changed = true;
     vorn_string* now = vorn_view(name) == answer ? vorn_string_copy(name) : vorn_string_init(std::string_view{answer});
-    if (!asks) {
-        basic_globals.locale_changed = true;
-        if (category == LC_CTYPE || category == LC_ALL)
-            vorn_string_release_maybe(std::exchange(basic_globals.locale_name, vorn_string_copy(now)));
-    }
+    if (!asks && (category == LC_CTYPE || category == LC_ALL))
+        vorn_string_release_maybe(std::exchange(basic_globals.locale_name, vorn_string_copy(now)));
     return_value->set_string(now);
     return attempt::DONE;
 }

@@ -52,16 +52,10 @@ void fn_putenv(vorn_execute_data* frame, vval* return_value) {
     auto* change = emalloc<kiv_putenv_entry>();
     *change = {_estrndup(setting.data(), setting.size()), find_variable(name), _estrndup(name.data(), name.size()),
                name.size()};
-    if (name.size() == setting.size()) {
-        unsetenv(change->key);
-    } else if (putenv(change->setting) != 0) {
-        _efree(change->setting);
-        _efree(change->key);
-        _efree(change);
-        return return_value->set_false();
-    }
     vval value = made(&vval::set_ptr, change);
     vorn_hash_str_update(changes, name.data(), name.size(), &value);
+    if (name.size() == setting.size()) unsetenv(change->key);
+    else if (putenv(change->setting) != 0) return return_value->set_false();
     if (name == "TZ") tzset();
     return_value->set_true();
 }

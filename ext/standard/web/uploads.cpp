@@ -6,6 +6,7 @@
 
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 #include "main/zovu.h"
@@ -25,7 +26,7 @@ void fn_move_uploaded_file(vorn_execute_data* frame, vval* return_value) {
     vorn_string *path, *new_path;
     if (!read_args(frame, path, as_path(new_path))) return;
     return_value->set_false();
-    if (!vorn_hash_exists(uploads, path) || kiv_check_open_basedir(new_path->bytes) != 0) return;
+    if (!vorn_hash_exists(uploads, path) || !kiv_may_change_name(new_path->bytes)) return;
     if (std::rename(path->bytes, new_path->bytes) == 0) {
         mode_t mask = umask(077);
         umask(mask);

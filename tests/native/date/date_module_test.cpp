@@ -21,7 +21,7 @@ TEST(DateModule, KeepsRulesForOneRequest) {
         EXPECT_STREQ(get_timezone_info()->name, "Asia/Tokyo");
         _efree(std::exchange(date_globals.request_zone, nullptr));
         EXPECT_EQ(get_timezone_info(), utc);
-        date_module.request_shutdown(MODULE_PERSISTENT, 0);
+        date_module.post_deactivate();
         EXPECT_STREQ(get_timezone_info()->name, "UTC");
         EXPECT_EQ(date_globals.zone_cache, nullptr);
     }

@@ -61,7 +61,7 @@ TEST_F(server_interface_test, unknown_types) {
     EXPECT_EQ(warnings(), "Unsupported content type:  'image/x'\n");
     EXPECT_EQ(buffered(), "(none)");
     zovu_deactivate();
-    EXPECT_EQ(body, ""); // nothing stays in the connection
+    EXPECT_EQ(body, "text"); // only the front end knows what it can pass over without waiting
 
     zovu_register_default_post_reader([] { handled = "read"; });
     post("text", "image/x");

@@ -1,0 +1,189 @@
+// Which files a request may reach.
+#include "kiv_basedir.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/compiler/vorn_compile.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
+#include "zovu.h"
+
+using std::string_view;
+
+namespace {
+
+using path_buffer = char[KIV_MAXPATHLEN];
+
+// The entries that a script or a user's ini file has set, as they were resolved then, each with a NUL behind it. If
+// they were resolved at each check, the script could put a link in the place of one.
+struct {
+    const char* directive; // the text that they were made of
+    smart_str folders;
+} fixed;
+
+const char* users_logs[KIV_LOG_COUNT];
+
+bool is_fixed() { return fixed.directive == core_globals.open_basedir; }
+bool is_users_stage(int stage) { return stage == VORN_INI_STAGE_RUNTIME || stage == VORN_INI_STAGE_PERDIR_FILE; }
+
+template <class Test> bool any_part(string_view list, char separator, Test test) {
+    for (size_t end; (end = list.find(separator)) != list.npos; list.remove_prefix(end + 1))
+        if (test(list.substr(0, end))) return true;
+    return test(list);
+}
+
+// A relative entry starts at `start`, or at the working directory if that is empty.
+bool resolve_entry(string_view entry, string_view start, path_buffer& folder) {
+    path_buffer text;
+    if (entry.size() >= sizeof text) return false;
+    text[entry.copy(text, entry.size())] = 0;
+    return expand_filepath_ex(text, folder, start.empty() ? nullptr : start.data(), start.size());
+}
+
+// Whether the test holds for one of the allowed folders, which it gets as absolute paths without links.
+template <class Test> bool any_allowed_folder(string_view start, Test test) {
+    if (is_fixed())
+        return fixed.folders.s && any_part(vorn_view(fixed.folders.s), '\0',
+                                           [&](string_view folder) { return !folder.empty() && test(folder); });
+    return any_part(core_globals.open_basedir, ':', [&](string_view entry) {
+        path_buffer folder;
+        return resolve_entry(entry, start, folder) && test(folder);
+    });
+}
+
+// What isn't there yet is judged by the nearest folder that is. Links are resolved already, also those to nowhere.
+bool resolve_file(const char* path, path_buffer& real) {
+    path_buffer expanded;
+    if (std::strlen(path) >= KIV_MAXPATHLEN || !expand_filepath(path, expanded)) return false;
+    while (!vare_realpath(expanded, real)) {
+        char* slash = std::strrchr(expanded, '/');
+        if (!slash || (slash == expanded && !slash[1])) return false;
+        slash[slash == expanded] = 0;
+    }
+    return true;
+}
+
+// A folder holds itself, too.
+bool holds(string_view folder, string_view file) {
+    if (folder.ends_with('/')) folder.remove_suffix(1);
+    return file.starts_with(folder) && (file.size() == folder.size() || file[folder.size()] == '/');
+}
+
+bool is_allowed(const char* path, string_view start = {}) {
+    path_buffer real;
+    return resolve_file(path, real) &&
+           any_allowed_folder(start, [&](string_view folder) { return holds(folder, real); });
+}
+
+void refuse(const char* path, bool warn) {
+    if (warn)
+        kiv_warn("open_basedir restriction in effect. File(%s) is not within the allowed path(s): (%s)", path,
+                 core_globals.open_basedir);
+    errno = EPERM;
+}
+
+// Users' ini files are read before the process has entered the script's folder, but are meant for there.
+string_view start_of_entries(int stage) {
+    const char* script = zovu_globals.request_info.path_translated;
+    if (stage != VORN_INI_STAGE_PERDIR_FILE || !script || *script != '/') return {};
+    return {script, string_view{script}.rfind('/') + 1};
+}
+
+// Adds the entry's folder to the list. False: it would allow more than is allowed now.
+bool add_narrower_entry(string_view entry, string_view start, smart_str* folders) {
+    path_buffer folder;
+    const bool is_resolved = resolve_entry(entry, start, folder);
+    if (kiv_has_open_basedir()) {
+        const bool goes_up = !entry.starts_with('/') && any_part(entry, '/', [](auto name) { return name == ".."; });
+        if (goes_up || !is_resolved || !is_allowed(folder, start)) return false;
+    }
+    if (is_resolved) smart_str_append(folders, string_view{folder, std::strlen(folder) + 1});
+    return true;
+}
+
+} // namespace
+
+bool kiv_has_open_basedir() { return core_globals.open_basedir && *core_globals.open_basedir; }
+
+bool kiv_open_basedir_is_relative() {
+    return kiv_has_open_basedir() && !is_fixed() && any_part(core_globals.open_basedir, ':', [](string_view entry) {
+               return !entry.empty() && entry[0] != '/';
+           });
+}
+
+bool kiv_is_within_open_basedir(const char* path) {
+    if (!kiv_has_open_basedir()) return true;
+    if (any_part(path, '/', [](string_view name) { return name == ".."; })) return false;
+    return any_allowed_folder({}, [=](string_view folder) { return holds(folder, path); });
+}
+
+bool kiv_leads_to_open_basedir(const char* path) {
+    if (!kiv_has_open_basedir()) return true;
+    path_buffer full;
+    if (std::strlen(path) >= KIV_MAXPATHLEN || !expand_filepath(path, full)) return false;
+    return any_allowed_folder({}, [&](string_view folder) { return holds(folder, full) || holds(full, folder); });
+}
+
+bool kiv_may_change_name(const char* path) {
+    if (!kiv_has_open_basedir()) return true;
+    struct stat st;
+    if (lstat(path, &st) != 0 || !S_ISLNK(st.st_mode)) return kiv_check_open_basedir(path) == SUCCESS;
+    path_buffer folder; // the system has taken the path, so it fits
+    vorn_dirname(std::strcpy(folder, path), std::strlen(path));
+    if (is_allowed(folder)) return true;
+    refuse(path, true);
+    return false;
+}
+
+bool kiv_name_log(kiv_log log, const char* path, int stage) {
+    if (!is_users_stage(stage)) path = nullptr;
+    if (path && kiv_check_open_basedir(path) != SUCCESS) return false;
+    users_logs[log] = path;
+    return true;
+}
+
+bool kiv_may_open_log(const char* path) {
+    return !kiv_has_open_basedir() || std::ranges::count(users_logs, path) == 0 || is_allowed(path);
+}
+
+extern "C" {
+
+int kiv_check_open_basedir(const char* path) { return kiv_check_open_basedir_ex(path, 1); }
+
+int kiv_check_open_basedir_ex(const char* path, int warn) {
+    if (!kiv_has_open_basedir()) return SUCCESS;
+    if (std::strlen(path) >= KIV_MAXPATHLEN) {
+        kiv_warn("File name is longer than the maximum allowed path length on this platform (%d): %s", KIV_MAXPATHLEN,
+                 path);
+        errno = EINVAL;
+        return FAILURE;
+    }
+    if (is_allowed(path)) return SUCCESS;
+    refuse(path, warn);
+    return FAILURE;
+}
+
+int kiv_check_specific_open_basedir(const char* basedir, const char* path) {
+    path_buffer folder, real;
+    return resolve_file(path, real) && resolve_entry(basedir, {}, folder) && holds(folder, real) ? SUCCESS : FAILURE;
+}
+
+// In a request the restriction can only become tighter.
+VORN_INI_HANDLER(OnUpdateBaseDir) {
+    smart_str folders{};
+    if (is_users_stage(stage)) {
+        const string_view start = start_of_entries(stage);
+        auto is_wider = [&](string_view entry) { return !add_narrower_entry(entry, start, &folders); };
+        if (any_part(value ? value->bytes : "", ':', is_wider)) {
+            smart_str_free(&folders);
+            return FAILURE;
+        }
+    }
+    smart_str_free(&fixed.folders);
+    fixed = {value && is_users_stage(stage) ? value->bytes : nullptr, folders};
+    return OnUpdateString(entry, value, mh_offset, mh_base, mh_extra, stage);
+}
+}

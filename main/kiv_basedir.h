@@ -1,0 +1,20 @@
+// open_basedir, beyond the checks of a file's path that kiv.h declares.
+#pragma once
+
+bool kiv_has_open_basedir();
+bool kiv_open_basedir_is_relative(); // what it allows depends on the working directory
+
+// Compares the text alone and asks the file system nothing, so the path must be absolute and free of "..".
+bool kiv_is_within_open_basedir(const char* path);
+// Whether the path is allowed, or one of the folders above what is allowed. It never warns.
+bool kiv_leads_to_open_basedir(const char* path);
+// For calls that act on a link and not on its target: a link is judged by the folder that holds it. False after a
+// warning.
+bool kiv_may_change_name(const char* path);
+
+// A log that a script or a user's ini file names must lie within open_basedir: when it is named, and again whenever it
+// is opened, since the name may lead elsewhere by then. The administrator's logs may lie anywhere.
+enum kiv_log { KIV_ERROR_LOG, KIV_MAIL_LOG, KIV_LOG_COUNT };
+// For the directive's handler. The path is the directive's own text, null for no file. False after a warning.
+bool kiv_name_log(kiv_log log, const char* path, int stage);
+bool kiv_may_open_log(const char* path); // takes the directive's own text, and never warns

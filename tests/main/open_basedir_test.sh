@@ -1,0 +1,58 @@
+# Ways out of open_basedir. The script lies in in/, and its neighbour is out/.
+. "$(dirname "$0")/../cgi/checks.sh"
+work=$(pwd -P)
+
+# confined PATTERN CODE [OPTION ...]: starts above both folders, with what $prepare makes
+confined() {
+    rm -rf in out
+    mkdir -p in/a/b in/a/out out/private
+    echo secret >out/secret
+    echo own >in/x
+    eval "${prepare:-}"
+    echo "<?kiv $2" >in/script.kiv
+    expect 0 "$1" env "CODE=$2" GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 "SCRIPT_FILENAME=$work/in/script.kiv" \
+        "DOCUMENT_ROOT=$work" bash -c '"$@" | sed "1,/^\r$/d"' - "$KIV_CGI" -d display_errors=0 -d "open_basedir=$work/in" "${@:3}"
+    prepare=
+}
+
+# entries that become links, or mean another place later
+swap='symlink("../..", "a/b/up") && rename("a/b/up", "up") or exit("no link"); readfile("../out/secret"); readfile("x");'
+confined own 'ini_set("open_basedir", __DIR__ . ":" . __DIR__ . "/up") or exit("refused");'"$swap"
+confined own 'ini_set("open_basedir", ".:up") or exit("refused");'"$swap"
+prepare='echo "open_basedir = $work/in:$work/in/up" >in/.user.ini' confined own "$swap"
+prepare='echo "open_basedir = .:up" >in/.user.ini; ln -s .. in/up' confined own 'readfile("../out/secret"); readfile("x");'
+prepare='echo "open_basedir = $work" >in/.user.ini' confined own 'readfile("../out/secret"); readfile("x");' -d open_basedir=.
+prepare='echo "open_basedir = ./a:script.kiv" >in/.user.ini' confined "./a:script.kiv 0 1" \
+    'echo ini_get("open_basedir"), " ", (int)is_file("x"), " ", (int)is_dir("a/b");'
+late='function late() { readfile(dirname(__DIR__) . "/out/secret"); readfile(__DIR__ . "/x"); }'
+confined own "$late"' register_shutdown_function("late");' -d open_basedir=.
+confined own "$late"' class A { function __destruct() { late(); } } $a = new A;' -d open_basedir=.
+confined "$work" 'register_shutdown_function(function () { echo getcwd(); });'
+
+# logs
+confined planted 'chdir("a/b"); ini_set("error_log", "../out/x.kiv"); chdir("../.."); error_log("planted");'
+expect 0 $'private\nsecret' ls out
+prepare='echo "error_log = $work/in/up/${work##*/}/out/x.kiv" >in/.user.ini' \
+    confined planted 'symlink("../..", "a/b/up"); rename("a/b/up", "up"); error_log("planted");'
+confined "*] own log" 'ini_set("error_log", "log"); error_log("own log"); readfile("log");'
+confined "" 'error_log("for the administrator");' -d "error_log=$work/out/log"
+expect 0 "*] for the administrator" cat out/log
+
+# links are judged by where they lie
+prepare='ln -s ../in/x out/link' confined "000" \
+    'echo (int)unlink("../out/link"), (int)rename("../out/link", "mine"), (int)lchown("../out/link", getmyuid());'
+prepare='ln -s ../in/new out/link' confined 0 'echo (int)rename("x", "../out/link");'
+prepare='ln -s ../out/secret in/link' confined 11 'echo (int)rename("link", "moved"), (int)unlink("moved");'
+
+# names outside
+found='function found($pattern) { $list = glob($pattern, GLOB_BRACE); echo $list === false ? "false;" : implode(",", $list) . ";"; }'
+confined ";" "$found"' found("../out/*/../../in/x");'
+confined ";;" "$found"' found("{../out/secret,none}"); found("{../out/none,none}");'
+confined ";;" "$found"' found("{../out/private/../../in/x,none}"); found("{../out/none/../../in/x,none}");'
+confined "a/b,a/out;../in/x;x;" "$found"' found("*/*"); found("../*/x"); found("{x,../out/secret}");'
+confined 0 '$list = opendir("glob://../out/*/../../in/x"); echo (int)($list && readdir($list));'
+confined "false '$work/in/x'" \
+    'var_export(stream_resolve_include_path("../out/secret")); echo " "; var_export(stream_resolve_include_path("x"));'
+confined "$work/in/x" 'realpath("../out/secret"); realpath("x"); ini_set("open_basedir", __DIR__);
+    echo implode(" ", preg_grep("~/(out|secret|x)$~", array_keys(realpath_cache_get())));' -d open_basedir=
+finish
