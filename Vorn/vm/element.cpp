@@ -22,24 +22,21 @@ void read_from_array(vval* to, vval* container, const vval* index, bool literal,
 
 // False: isset takes this index for none.
 bool offset_for_read(vval* index, int mode, int64_t* offset) {
-    if (mode != FETCH_IS) {
-        vval held; // the reports run script code
-        vval_copy(&held, index);
-        double number;
-        if (!held.is_string()) {
-            if (held.tag <= VVAL_DOUBLE) vorn_error(E_NOTICE, "String offset cast occurred");
-            else vorn_report_bad_offset_type();
-        } else if (is_numeric_string(held.str->bytes, held.str->len, offset, &number, -1) != VVAL_LONG) {
-            vorn_error(E_WARNING, "Illegal string offset '%s'", held.str->bytes);
-        }
-        *offset = vval_get_long_func(&held);
-        vval_release_nogc(&held);
-        return true;
-    }
     double number;
-    if (index->is_string()) return is_numeric_string(index->str->bytes, index->str->len, offset, &number) == VVAL_LONG;
-    if (index->tag > VVAL_DOUBLE) vorn_report_bad_offset_type();
-    *offset = vval_get_long_func(index);
+    if (mode == FETCH_IS && index->is_string())
+        return is_numeric_string(index->str->bytes, index->str->len, offset, &number) == VVAL_LONG;
+    vval held; // the reports run script code
+    vval_copy(&held, index);
+    if (held.is_string()) {
+        if (is_numeric_string(held.str->bytes, held.str->len, offset, &number, -1) != VVAL_LONG)
+            vorn_error(E_WARNING, "Illegal string offset '%s'", held.str->bytes);
+    } else if (held.tag > VVAL_DOUBLE) {
+        vorn_report_bad_offset_type();
+    } else if (mode != FETCH_IS) {
+        vorn_error(E_NOTICE, "String offset cast occurred");
+    }
+    *offset = vval_get_long_func(&held);
+    vval_release_nogc(&held);
     return true;
 }
 
