@@ -11,6 +11,22 @@ TEST(Emit, VariablesKeepTheirPlace) {
     EXPECT_EQ(vorn_view(vorn_get_compiled_variable_name(&t.code, vorn_cv_offset(70))), "v70");
 }
 
+// The function is destroyed later, and with it as many variables and literals as it counts.
+TEST(Emit, CountsNothingThatFoundNoRoom) {
+    code_under_test t;
+    vorn_op_array_context& context = compiler_globals.context;
+    constexpr int32_t many = 1 << 27; // as if the arrays were this long, and full
+    context.cv_index = vorn_new_array();
+    t.code.cv_count = context.cv_size = t.code.literal_count = context.literals_size = many;
+    vorn_set_memory_limit(64 << 20);
+    EXPECT_NE(fatal_error([&] { vorn_lookup_compiled_variable(&t.code, vorn_empty_string); }), "none");
+    EXPECT_NE(fatal_error([&] { vorn_literal_add_string(&t.code, vorn_empty_string); }), "none");
+    vorn_set_memory_limit(SIZE_MAX);
+    engine_take_errors();
+    EXPECT_EQ(std::exchange(t.code.cv_count, 0), many);
+    EXPECT_EQ(std::exchange(t.code.literal_count, 0), many);
+}
+
 TEST(Emit, NamesBringTheirLowerCaseForms) {
     auto literals = [](const char* name, auto add) {
         code_under_test t;

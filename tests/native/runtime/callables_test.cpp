@@ -177,6 +177,13 @@ TEST(Callables, AreParameters) {
                                  "should not be called statically");
 }
 
+TEST(CallRecords, NeedNoCache) {
+    test_value name("strlen");
+    vorn_fcall_info call;
+    ASSERT_EQ(vorn_fcall_info_init(&name, 0, &call, nullptr, nullptr, nullptr), SUCCESS);
+    EXPECT_EQ(call.object, nullptr);
+}
+
 TEST(CallRecords, TakeTheirArgumentsFromArrays) {
     vorn_fcall_info call{};
     test_value array = test_array({{"a", 1}, {7, "two"}});
