@@ -16,14 +16,15 @@ endless 'ob_start(function ($text) { return $text; }, 1); function f($x) { retur
 endless '$a = ["call_user_func_array"]; $a[1] = &$a; $f = $a[0]; $f(...$a);'
 
 # What is nested deeply, but has an end, succeeds or ends in an error.
+ulimit -s 1024
 deep() {
     echo "<?kiv $3" >deep.kiv
     expect "$1" "$2" "$KIV_CGI" -q -d html_errors=0 -d memory_limit=1G deep.kiv
 }
-deep 0 '*done' 'for ($a = [], $n = 1; $n <= 200000; $n++) { $a = [$a]; if ($n % 20000 == 0) @define("C$n", $a); } echo "done";'
-deep 255 '*Fatal error: Constant expression is nested too deeply*' '$code = "";
-    for ($n = 200000; $n; $n--) $code .= "const C$n = self::C" . ($n - 1) . ";";
-    eval("class A { $code const C0 = 1; }"); echo A::C200000;'
+deep 0 '*done' 'for ($a = [], $n = 1; $n <= 30000; $n++) { $a = [$a]; if ($n % 2000 == 0) @define("C$n", $a); } echo "done";'
+deep 255 '*Fatal error: Constant expression is nested too deeply*' '$all = [];
+    for ($n = 20000; $n; $n--) $all[] = "const C$n = self::C" . ($n - 1) . ";";
+    eval("class A {" . implode($all) . "const C0 = 1; }"); echo A::C20000;'
 deep 0 'no' 'interface I0 {} interface Other {}
     for ($n = 1; $n <= 80; $n++) eval("interface I$n extends I" . ($n - 1) . " {}");
     class A implements I80 {} echo new A instanceof Other || !new A instanceof I0 ? "yes" : "no";'
