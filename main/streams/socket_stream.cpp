@@ -300,7 +300,7 @@ size_t kiv_socket_stream_read(kiv_stream* stream, char* buffer, size_t count) {
     const ssize_t got = transfer(data, waits, POLLIN, [=] { return recv(data->socket, buffer, count, MSG_DONTWAIT); });
     if (waits && data->timed_out) return 0;
     stream->eof = got == 0 || (got < 0 && errno != EAGAIN);
-    if (got <= 0) return 0;
+    if (got <= 0) return got < 0 && stream->eof ? SIZE_MAX : 0; // a copy from a connection that was reset is no success
     kiv_stream_notify_progress(stream, static_cast<size_t>(got));
     return static_cast<size_t>(got);
 }
