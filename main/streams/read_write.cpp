@@ -351,10 +351,12 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
             whence = SEEK_SET;
             if (__builtin_add_overflow(stream->position, offset, &offset)) return -1;
         }
+        int64_t before = stream->position;
         int result = stream->ops->seek(stream, offset, whence, &stream->position);
         if (kiv_stream_can_seek(stream) || result == 0) {
             if (result == 0) stream->eof = 0;
-            kiv_stream_drop_buffer(stream);
+            // After a refusal that moved nothing, what was read ahead still comes next.
+            if (result == 0 || stream->position != before) kiv_stream_drop_buffer(stream);
             return result;
         }
     } else if (whence == SEEK_CUR && offset >= 0) {

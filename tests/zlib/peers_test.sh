@@ -1,0 +1,52 @@
+# What Kiv compresses gzip reads, and the reverse; and curl gets the same page through nginx, compressed or not.
+. "$(dirname "$0")/../fastcgi/nginx.sh"
+seq 200000 >plain
+gzip <plain >theirs.gz
+run() { "$KIV_CGI" -q -d html_errors=0 "${@:2}" <<<"<?kiv $1"; }
+writes() { run "\$plain = file_get_contents('plain'); $1" >ours.gz && gzip -d <ours.gz | cmp - plain; }
+reads() { run "$1" | cmp - plain; }
+expect 0 '' writes 'echo gzencode($plain);'
+expect 0 '' writes '$c = deflate_init(ZLIB_ENCODING_GZIP); foreach (str_split($plain, 9999) as $p) echo deflate_add($c, $p);
+    echo deflate_add($c, "", ZLIB_FINISH);'
+expect 0 '' writes 'copy("plain", "compress.zlib://copy.gz"); readfile("copy.gz");'
+expect 0 '' writes '$o = fopen("kiv://output", "w"); stream_filter_append($o, "zlib.deflate", 0, ["window" => 31]);
+    fwrite($o, $plain); fclose($o);'
+expect 0 '' reads 'echo gzdecode(file_get_contents("theirs.gz"));'
+expect 0 '' reads '$c = inflate_init(ZLIB_ENCODING_GZIP);
+    foreach (str_split(file_get_contents("theirs.gz"), 999) as $p) echo inflate_add($c, $p);'
+expect 0 '' reads 'readfile("compress.zlib://theirs.gz");'
+expect 0 '' reads '$i = fopen("theirs.gz", "r"); stream_filter_append($i, "zlib.inflate", 0, ["window" => 31]); fpassthru($i);'
+expect 255 '*Allowed memory size*' run '$piece = deflate_add(deflate_init(-15), str_repeat("a", 1 << 20), ZLIB_FULL_FLUSH);
+    gzinflate(str_repeat($piece, 4000));' -d memory_limit=32M
+expect 0 '*Cannot use both zlib.output_compression and output_handler together!!*goes on' \
+    run 'ini_set("zlib.output_compression", "On"); echo "goes on";' -d output_handler=trim
+
+cat >www/page.kiv <<'END'
+<?kiv
+if ($_GET['by'] === 'directive') ini_set('zlib.output_compression', 'On');
+if ($_GET['by'] === 'handler') ob_start('ob_gzhandler');
+if (isset($_GET['clean'])) { echo 'thrown away'; ob_clean(); }
+if (isset($_GET['length'])) header('Content-Length: ' . filesize('../plain'));
+foreach (str_split(file_get_contents('../plain'), 300000) as $piece) {
+    echo $piece;
+    if (ob_get_level()) ob_flush();
+    flush();
+}
+END
+start_nginx
+start_kiv
+# Prints the headers about compression; the page must be the plain one.
+page() {
+    curl -s -D headers "${@:2}" "$site/page.kiv?$1" | cmp - plain && grep -iE '^(content-encoding|vary)' headers | tr -d '\r' | xargs
+    return 0
+}
+expect 0 '' page by=nothing --compressed
+for by in directive handler; do
+    expect 0 'Content-Encoding: gzip Vary: Accept-Encoding' page by=$by --compressed
+    expect 0 'Content-Encoding: gzip Vary: Accept-Encoding' page "by=$by&clean" --compressed
+    expect 0 'Content-Encoding: deflate Vary: Accept-Encoding' page by=$by --compressed -H 'Accept-Encoding: deflate'
+    expect 0 '' page "by=$by&length" --compressed
+done
+expect 0 '' page by=directive
+expect 0 'Vary: Accept-Encoding' page by=handler
+finish
