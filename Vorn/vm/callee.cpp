@@ -376,7 +376,7 @@ struct InitMethodCall {
         Frame* call;
         if (method->has(VORN_FN_STATIC)) {
             call = vm_push_frame(0, method, op->extended_value, called);
-        } else if constexpr (A == Kind::None) {
+        } else if (A == Kind::None && object == given) { // the caller holds its own object, but no other
             call = vm_push_frame(FRAME_WITH_OBJECT, method, op->extended_value, object);
         } else {
             ++object->gc.refcount; // before the operand lets go

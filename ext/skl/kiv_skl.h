@@ -43,6 +43,11 @@ int64_t skl_offset_convert_to_long(vval* offset);
 
 // 32 hexadecimal digits that no other living object of this request has. The caller owns the string.
 vorn_string* kiv_skl_object_hash(vval* object);
+
+// Walks a Traversable and calls the function at each element, until it answers VORN_HASH_APPLY_STOP. FAILURE when an
+// exception is pending.
+using skl_iterator_apply_func = int (*)(vorn_iterator* iterator, void* user);
+int skl_iterator_apply(vval* object, skl_iterator_apply_func apply, void* user);
 }
 
 // A float as an index: the fraction is dropped, and what is no integer then gives the lowest one.

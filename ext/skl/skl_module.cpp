@@ -7,6 +7,7 @@
 #include "autoload.h"
 #include "class_functions.h"
 #include "ext/standard/script/info.h"
+#include "iterators/iterator_functions.h"
 #include "main/kiv.h"
 
 skl_module_globals skl_globals;
@@ -89,6 +90,9 @@ constexpr vorn_function_entry functions[] = {
     function<"class_uses($what, $autoload=)">(fn_class_uses),
     function<"skl_object_hash($obj)">(fn_skl_object_hash),
     function<"skl_object_id($obj)">(fn_skl_object_id),
+    function<"iterator_to_array($iterator, $use_keys=)">(fn_iterator_to_array),
+    function<"iterator_count($iterator)">(fn_iterator_count),
+    function<"iterator_apply($iterator, $function, $args=)">(fn_iterator_apply),
     function_table_end,
 };
 

@@ -95,6 +95,7 @@ foreach (get_declared_classes() as $class) {
     if (count($off) == 1 && !is_a($class, $off[0], true)) continue;
     $uses = ['print_r($o, true)', 'clone $o', 'serialize($o)', '$o == new $class', '$o[0] = $o[1]', 'count($o)',
         '(array)$o', '$o->self = $o', 'foreach ($o as $value) break', 'throw $o', '$o = null', 'gc_collect_cycles()'];
+    if ($class == 'RecursiveIteratorIterator') $uses = preg_grep('/^foreach/', $uses, PREG_GREP_INVERT); // a fatal error
     foreach (['$o = new $class', '$o = unserialize("O:" . strlen($class) . ":\"$class\":0:{}")'] as $make)
         foreach (array_merge([$make], $uses) as $use) try { eval("$use;"); } catch (Throwable $e) {} catch (Exception $e) {}
 }
