@@ -137,8 +137,6 @@ void fn_response_headers(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_none = args(0);
-
 } // namespace
 
 int cgi_front_send_headers(zovu_response_headers* response) {
@@ -156,9 +154,9 @@ int cgi_front_send_headers(zovu_response_headers* response) {
 }
 
 const vorn_function_entry cgi_functions[] = {
-    function("tollan_child_terminate", fn_child_terminate, args_none),
-    function("tollan_request_headers", fn_request_headers, args_none),
-    function("getallheaders", fn_request_headers, args_none),
-    function("tollan_response_headers", fn_response_headers, args_none),
+    function<"tollan_child_terminate()">(fn_child_terminate),
+    function<"tollan_request_headers()">(fn_request_headers),
+    function<"getallheaders()">(fn_request_headers),
+    function<"tollan_response_headers()">(fn_response_headers),
     function_table_end,
 };

@@ -348,19 +348,12 @@ void closure_invoke_handler(Frame* frame, vval* result) {
     free_trampoline(trampoline);
 }
 
-constexpr auto no_args = args(0);
-constexpr auto args_bind = args(2, arg("closure"), arg("newthis"), arg("newscope"));
-constexpr auto args_bind_to = args(1, arg("newthis"), arg("newscope"));
-constexpr auto args_call = args(1, arg("newthis"), arg("parameters").rest());
-constexpr auto args_from_callable = args(1, arg("callable"));
-
 constexpr vorn_function_entry closure_methods[] = {
-    function(
-        "__construct", [](Frame*, vval*) { refuse_instantiation(); }, no_args, VORN_FN_PRIVATE),
-    function("bind", closure_bind, args_bind, VORN_FN_PUBLIC | VORN_FN_STATIC),
-    function("bindTo", closure_bind, args_bind_to),
-    function("call", closure_call, args_call),
-    function("fromCallable", closure_from_callable, args_from_callable, VORN_FN_PUBLIC | VORN_FN_STATIC),
+    function<"__construct()">([](Frame*, vval*) { refuse_instantiation(); }, VORN_FN_PRIVATE),
+    function<"bind($closure, $newthis, $newscope=)">(closure_bind, VORN_FN_STATIC),
+    function<"bindTo($newthis, $newscope=)">(closure_bind),
+    function<"call($newthis, ...$parameters)">(closure_call),
+    function<"fromCallable($callable)">(closure_from_callable, VORN_FN_STATIC),
     function_table_end,
 };
 

@@ -265,31 +265,27 @@ void to_string(Frame* frame, vval* result) {
     result->set_string(text);
 }
 
-constexpr auto no_args = args(0);
-constexpr auto args_construct = args(0, arg("message"), arg("code"), arg("previous"));
-constexpr auto args_error_exception =
-    args(0, arg("message"), arg("code"), arg("severity"), arg("filename"), arg("lineno"), arg("previous"));
 constexpr uint32_t getter = VORN_FN_PUBLIC | VORN_FN_FINAL;
 
 } // namespace
 
 const vorn_function_entry vorn_throwable_methods[] = {
-    function("__clone", refuse_clone, no_args, VORN_FN_PRIVATE | VORN_FN_FINAL),
-    function("__construct", construct, args_construct),
-    function("__wakeup", wakeup, no_args),
-    function("getMessage", get<VORN_STR_MESSAGE>, no_args, getter),
-    function("getCode", get<VORN_STR_CODE>, no_args, getter),
-    function("getFile", get<VORN_STR_FILE>, no_args, getter),
-    function("getLine", get<VORN_STR_LINE>, no_args, getter),
-    function("getTrace", get<VORN_STR_TRACE>, no_args, getter),
-    function("getPrevious", get_previous, no_args, getter),
-    function("getTraceAsString", get_trace_as_string, no_args, getter),
-    function("__toString", to_string, no_args),
+    function<"__clone()">(refuse_clone, VORN_FN_PRIVATE | VORN_FN_FINAL),
+    function<"__construct($message=, $code=, $previous=)">(construct),
+    function<"__wakeup()">(wakeup),
+    function<"getMessage()">(get<VORN_STR_MESSAGE>, getter),
+    function<"getCode()">(get<VORN_STR_CODE>, getter),
+    function<"getFile()">(get<VORN_STR_FILE>, getter),
+    function<"getLine()">(get<VORN_STR_LINE>, getter),
+    function<"getTrace()">(get<VORN_STR_TRACE>, getter),
+    function<"getPrevious()">(get_previous, getter),
+    function<"getTraceAsString()">(get_trace_as_string, getter),
+    function<"__toString()">(to_string),
     function_table_end,
 };
 
 const vorn_function_entry vorn_error_exception_methods[] = {
-    function("__construct", construct_error_exception, args_error_exception),
-    function("getSeverity", get<VORN_STR_SEVERITY>, no_args, getter),
+    function<"__construct($message=, $code=, $severity=, $filename=, $lineno=, $previous=)">(construct_error_exception),
+    function<"getSeverity()">(get<VORN_STR_SEVERITY>, getter),
     function_table_end,
 };

@@ -536,20 +536,16 @@ vorn_iterator* generator_get_iterator(vorn_class_entry*, vval* object, int by_re
     return iter;
 }
 
-constexpr auto no_args = args(0);
-constexpr auto args_send = args(1, arg("value"));
-constexpr auto args_throw = args(1, arg("exception"));
-
 constexpr vorn_function_entry generator_methods[] = {
-    function("rewind", generator_rewind, no_args),
-    function("valid", generator_valid, no_args),
-    function("current", generator_get<&vorn_generator::value>, no_args),
-    function("key", generator_get<&vorn_generator::key>, no_args),
-    function("next", generator_next, no_args),
-    function("send", generator_send, args_send),
-    function("throw", generator_throw, args_throw),
-    function("getReturn", generator_get_return, no_args),
-    function("__wakeup", generator_wakeup, no_args),
+    function<"rewind()">(generator_rewind),
+    function<"valid()">(generator_valid),
+    function<"current()">(generator_get<&vorn_generator::value>),
+    function<"key()">(generator_get<&vorn_generator::key>),
+    function<"next()">(generator_next),
+    function<"send($value)">(generator_send),
+    function<"throw($exception)">(generator_throw),
+    function<"getReturn()">(generator_get_return),
+    function<"__wakeup()">(generator_wakeup),
     function_table_end,
 };
 

@@ -338,33 +338,28 @@ int vorn_class_unserialize_deny(vval*, vorn_class_entry* ce, const unsigned char
 
 namespace {
 
-constexpr auto no_args = args(0);
-constexpr auto args_offset = args(1, arg("offset"));
-constexpr auto args_offset_value = args(2, arg("offset"), arg("value"));
-constexpr auto args_serialized = args(1, arg("serialized"));
-
 constexpr vorn_function_entry aggregate_methods[] = {
-    abstract_method("getIterator", no_args),
+    abstract_method<"getIterator()">(),
     function_table_end,
 };
 constexpr vorn_function_entry iterator_methods[] = {
-    abstract_method("current", no_args), abstract_method("next", no_args),   abstract_method("key", no_args),
-    abstract_method("valid", no_args),   abstract_method("rewind", no_args), function_table_end,
+    abstract_method<"current()">(), abstract_method<"next()">(),   abstract_method<"key()">(),
+    abstract_method<"valid()">(),   abstract_method<"rewind()">(), function_table_end,
 };
 constexpr vorn_function_entry arrayaccess_methods[] = {
-    abstract_method("offsetExists", args_offset),
-    abstract_method("offsetGet", args_offset),
-    abstract_method("offsetSet", args_offset_value),
-    abstract_method("offsetUnset", args_offset),
+    abstract_method<"offsetExists($offset)">(),
+    abstract_method<"offsetGet($offset)">(),
+    abstract_method<"offsetSet($offset, $value)">(),
+    abstract_method<"offsetUnset($offset)">(),
     function_table_end,
 };
 constexpr vorn_function_entry serializable_methods[] = {
-    abstract_method("serialize", no_args),
-    abstract_method("unserialize", args_serialized),
+    abstract_method<"serialize()">(),
+    abstract_method<"unserialize($serialized)">(),
     function_table_end,
 };
 constexpr vorn_function_entry countable_methods[] = {
-    abstract_method("count", no_args),
+    abstract_method<"count()">(),
     function_table_end,
 };
 

@@ -454,95 +454,63 @@ void fn_gc_status(vorn_execute_data* frame, vval* return_value) {
 
 // ---- the module ----
 
-constexpr auto nothing = args(0);
-constexpr auto argument_number = args(1, arg("arg_num"));
-constexpr auto lambda = args(2, arg("args"), arg("code"));
-constexpr auto string = args(1, arg("str"));
-constexpr auto two_strings = args(2, arg("str1"), arg("str2"));
-constexpr auto string_starts = args(3, arg("str1"), arg("str2"), arg("len"));
-constexpr auto array = args(1, arg("arr").ref());
-constexpr auto error_level = args(0, arg("new_error_level"));
-constexpr auto error_message = args(1, arg("message"), arg("error_type"));
-constexpr auto error_handler = args(1, arg("error_handler"), arg("error_types"));
-constexpr auto exception_handler = args(1, arg("exception_handler"));
-constexpr auto new_constant = args(2, arg("constant_name"), arg("value"), arg("case_insensitive"));
-constexpr auto constant_name = args(1, arg("constant_name"));
-constexpr auto by_category = args(0, arg("categorize"));
-constexpr auto optional_object = args(0, arg("object"));
-constexpr auto object_and_method = args(2, arg("object"), arg("method"));
-constexpr auto class_and_property = args(2, arg("object_or_class"), arg("property_name"));
-constexpr auto class_name = args(1, arg("classname"), arg("autoload"));
-constexpr auto trait_name = args(1, arg("traitname"), arg("autoload"));
-constexpr auto new_alias = args(2, arg("user_class_name"), arg("alias_name"), arg("autoload"));
-constexpr auto object_and_class = args(2, arg("object"), arg("class_name"), arg("allow_string"));
-constexpr auto named_class = args(1, arg("class_name"));
-constexpr auto one_object = args(1, arg("obj"));
-constexpr auto one_class = args(1, arg("class"));
-constexpr auto function_name = args(1, arg("function_name"));
-constexpr auto without_disabled = args(0, arg("exclude_disabled"));
-constexpr auto one_resource = args(1, arg("res"));
-constexpr auto resource_type = args(0, arg("type"));
-constexpr auto of_engine = args(0, arg("vorn_extensions"));
-constexpr auto extension_name = args(1, arg("extension_name"));
-constexpr auto trace_options = args(0, arg("options"), arg("limit"));
-
 const vorn_function_entry functions[] = {
-    function("func_num_args", fn_func_num_args, nothing),
-    function("func_get_arg", fn_func_get_arg, argument_number),
-    function("func_get_args", fn_func_get_args, nothing),
-    function("create_function", fn_create_function, lambda, VORN_FN_DEPRECATED),
-    function("strlen", fn_strlen, string),
-    function("strcmp", compare_strings<vorn_binary_strcmp>, two_strings),
-    function("strncmp", compare_string_starts<vorn_binary_strncmp>, string_starts),
-    function("strcasecmp", compare_strings<vorn_binary_strcasecmp>, two_strings),
-    function("strncasecmp", compare_string_starts<vorn_binary_strncasecmp>, string_starts),
-    function("each", fn_each, array),
-    function("error_reporting", fn_error_reporting, error_level),
-    function("trigger_error", fn_trigger_error, error_message),
-    function("user_error", fn_trigger_error, error_message),
-    function("set_error_handler", fn_set_error_handler, error_handler),
-    function("restore_error_handler", fn_restore_error_handler, nothing),
-    function("set_exception_handler", fn_set_exception_handler, exception_handler),
-    function("restore_exception_handler", fn_restore_exception_handler, nothing),
-    function("define", fn_define, new_constant),
-    function("defined", fn_defined, constant_name),
-    function("get_defined_constants", fn_get_defined_constants, by_category),
-    function("get_class", fn_get_class, optional_object),
-    function("get_called_class", fn_get_called_class, nothing),
-    function("get_parent_class", fn_get_parent_class, optional_object),
-    function("method_exists", fn_method_exists, object_and_method),
-    function("property_exists", fn_property_exists, class_and_property),
-    function("class_exists", fn_class_exists, class_name),
-    function("interface_exists", fn_interface_exists, class_name),
-    function("trait_exists", fn_trait_exists, trait_name),
-    function("class_alias", fn_class_alias, new_alias),
-    function("is_a", fn_is_a, object_and_class),
-    function("is_subclass_of", fn_is_subclass_of, object_and_class),
-    function("get_class_vars", fn_get_class_vars, named_class),
-    function("get_object_vars", fn_get_object_vars, one_object),
-    function("get_class_methods", fn_get_class_methods, one_class),
-    function("get_declared_classes", fn_get_declared_classes, nothing),
-    function("get_declared_traits", fn_get_declared_traits, nothing),
-    function("get_declared_interfaces", fn_get_declared_interfaces, nothing),
-    function("function_exists", fn_function_exists, function_name),
-    function("get_defined_functions", fn_get_defined_functions, without_disabled),
-    function("get_defined_vars", fn_get_defined_vars, nothing),
-    function("get_included_files", fn_get_included_files, nothing),
-    function("get_required_files", fn_get_included_files, nothing),
-    function("get_resource_type", fn_get_resource_type, one_resource),
-    function("get_resources", fn_get_resources, resource_type),
-    function("get_loaded_extensions", fn_get_loaded_extensions, of_engine),
-    function("extension_loaded", fn_extension_loaded, extension_name),
-    function("get_extension_funcs", fn_get_extension_funcs, extension_name),
-    function("vorn_version", fn_vorn_version, nothing),
-    function("debug_backtrace", fn_debug_backtrace, trace_options),
-    function("debug_print_backtrace", fn_debug_print_backtrace, trace_options),
-    function("gc_collect_cycles", fn_gc_collect_cycles, nothing),
-    function("gc_enabled", fn_gc_enabled, nothing),
-    function("gc_enable", fn_gc_enable, nothing),
-    function("gc_disable", fn_gc_disable, nothing),
-    function("gc_mem_caches", fn_gc_mem_caches, nothing),
-    function("gc_status", fn_gc_status, nothing),
+    function<"func_num_args()">(fn_func_num_args),
+    function<"func_get_arg($arg_num)">(fn_func_get_arg),
+    function<"func_get_args()">(fn_func_get_args),
+    function<"create_function($args, $code)">(fn_create_function, VORN_FN_DEPRECATED),
+    function<"strlen($str)">(fn_strlen),
+    function<"strcmp($str1, $str2)">(compare_strings<vorn_binary_strcmp>),
+    function<"strncmp($str1, $str2, $len)">(compare_string_starts<vorn_binary_strncmp>),
+    function<"strcasecmp($str1, $str2)">(compare_strings<vorn_binary_strcasecmp>),
+    function<"strncasecmp($str1, $str2, $len)">(compare_string_starts<vorn_binary_strncasecmp>),
+    function<"each(&$arr)">(fn_each),
+    function<"error_reporting($new_error_level=)">(fn_error_reporting),
+    function<"trigger_error($message, $error_type=)">(fn_trigger_error),
+    function<"user_error($message, $error_type=)">(fn_trigger_error),
+    function<"set_error_handler($error_handler, $error_types=)">(fn_set_error_handler),
+    function<"restore_error_handler()">(fn_restore_error_handler),
+    function<"set_exception_handler($exception_handler)">(fn_set_exception_handler),
+    function<"restore_exception_handler()">(fn_restore_exception_handler),
+    function<"define($constant_name, $value, $case_insensitive=)">(fn_define),
+    function<"defined($constant_name)">(fn_defined),
+    function<"get_defined_constants($categorize=)">(fn_get_defined_constants),
+    function<"get_class($object=)">(fn_get_class),
+    function<"get_called_class()">(fn_get_called_class),
+    function<"get_parent_class($object=)">(fn_get_parent_class),
+    function<"method_exists($object, $method)">(fn_method_exists),
+    function<"property_exists($object_or_class, $property_name)">(fn_property_exists),
+    function<"class_exists($classname, $autoload=)">(fn_class_exists),
+    function<"interface_exists($classname, $autoload=)">(fn_interface_exists),
+    function<"trait_exists($traitname, $autoload=)">(fn_trait_exists),
+    function<"class_alias($user_class_name, $alias_name, $autoload=)">(fn_class_alias),
+    function<"is_a($object, $class_name, $allow_string=)">(fn_is_a),
+    function<"is_subclass_of($object, $class_name, $allow_string=)">(fn_is_subclass_of),
+    function<"get_class_vars($class_name)">(fn_get_class_vars),
+    function<"get_object_vars($obj)">(fn_get_object_vars),
+    function<"get_class_methods($class)">(fn_get_class_methods),
+    function<"get_declared_classes()">(fn_get_declared_classes),
+    function<"get_declared_traits()">(fn_get_declared_traits),
+    function<"get_declared_interfaces()">(fn_get_declared_interfaces),
+    function<"function_exists($function_name)">(fn_function_exists),
+    function<"get_defined_functions($exclude_disabled=)">(fn_get_defined_functions),
+    function<"get_defined_vars()">(fn_get_defined_vars),
+    function<"get_included_files()">(fn_get_included_files),
+    function<"get_required_files()">(fn_get_included_files),
+    function<"get_resource_type($res)">(fn_get_resource_type),
+    function<"get_resources($type=)">(fn_get_resources),
+    function<"get_loaded_extensions($vorn_extensions=)">(fn_get_loaded_extensions),
+    function<"extension_loaded($extension_name)">(fn_extension_loaded),
+    function<"get_extension_funcs($extension_name)">(fn_get_extension_funcs),
+    function<"vorn_version()">(fn_vorn_version),
+    function<"debug_backtrace($options=, $limit=)">(fn_debug_backtrace),
+    function<"debug_print_backtrace($options=, $limit=)">(fn_debug_print_backtrace),
+    function<"gc_collect_cycles()">(fn_gc_collect_cycles),
+    function<"gc_enabled()">(fn_gc_enabled),
+    function<"gc_enable()">(fn_gc_enable),
+    function<"gc_disable()">(fn_gc_disable),
+    function<"gc_mem_caches()">(fn_gc_mem_caches),
+    function<"gc_status()">(fn_gc_status),
     function_table_end,
 };
 

@@ -106,40 +106,26 @@ void date_module_info(vorn_module_entry* module) {
 
 // ---- functions ----
 
-constexpr auto args_none = args(0);
-constexpr auto args_format = args(1, arg("format"), arg("timestamp"));
-constexpr auto args_mktime = args(0, arg("hour"), arg("min"), arg("sec"), arg("mon"), arg("day"), arg("year"));
-constexpr auto args_checkdate = args(3, arg("month"), arg("day"), arg("year"));
-constexpr auto args_strtotime = args(1, arg("time"), arg("now"));
-constexpr auto args_localtime = args(0, arg("timestamp"), arg("associative_array"));
-constexpr auto args_getdate = args(0, arg("timestamp"));
-constexpr auto args_date_parse = args(1, arg("date"));
-constexpr auto args_date_parse_from_format = args(2, arg("format"), arg("date"));
-constexpr auto args_timezone_set = args(1, arg("timezone_identifier"));
-constexpr auto args_sun =
-    args(1, arg("time"), arg("format"), arg("latitude"), arg("longitude"), arg("zenith"), arg("gmt_offset"));
-constexpr auto args_sun_info = args(3, arg("time"), arg("latitude"), arg("longitude"));
-
 constexpr vorn_function_entry functions[] = {
-    function("strtotime", fn_strtotime, args_strtotime),
-    function("date", fn_date, args_format),
-    function("idate", fn_idate, args_format),
-    function("gmdate", fn_gmdate, args_format),
-    function("mktime", fn_mktime, args_mktime),
-    function("gmmktime", fn_gmmktime, args_mktime),
-    function("checkdate", fn_checkdate, args_checkdate),
-    function("strftime", fn_strftime, args_format),
-    function("gmstrftime", fn_gmstrftime, args_format),
-    function("time", fn_time, args_none),
-    function("localtime", fn_localtime, args_localtime),
-    function("getdate", fn_getdate, args_getdate),
-    function("date_parse", fn_date_parse, args_date_parse),
-    function("date_parse_from_format", fn_date_parse_from_format, args_date_parse_from_format),
-    function("date_default_timezone_set", fn_date_default_timezone_set, args_timezone_set),
-    function("date_default_timezone_get", fn_date_default_timezone_get, args_none),
-    function("date_sunrise", fn_date_sunrise, args_sun),
-    function("date_sunset", fn_date_sunset, args_sun),
-    function("date_sun_info", fn_date_sun_info, args_sun_info),
+    function<"strtotime($time, $now=)">(fn_strtotime),
+    function<"date($format, $timestamp=)">(fn_date),
+    function<"idate($format, $timestamp=)">(fn_idate),
+    function<"gmdate($format, $timestamp=)">(fn_gmdate),
+    function<"mktime($hour=, $min=, $sec=, $mon=, $day=, $year=)">(fn_mktime),
+    function<"gmmktime($hour=, $min=, $sec=, $mon=, $day=, $year=)">(fn_gmmktime),
+    function<"checkdate($month, $day, $year)">(fn_checkdate),
+    function<"strftime($format, $timestamp=)">(fn_strftime),
+    function<"gmstrftime($format, $timestamp=)">(fn_gmstrftime),
+    function<"time()">(fn_time),
+    function<"localtime($timestamp=, $associative_array=)">(fn_localtime),
+    function<"getdate($timestamp=)">(fn_getdate),
+    function<"date_parse($date)">(fn_date_parse),
+    function<"date_parse_from_format($format, $date)">(fn_date_parse_from_format),
+    function<"date_default_timezone_set($timezone_identifier)">(fn_date_default_timezone_set),
+    function<"date_default_timezone_get()">(fn_date_default_timezone_get),
+    function<"date_sunrise($time, $format=, $latitude=, $longitude=, $zenith=, $gmt_offset=)">(fn_date_sunrise),
+    function<"date_sunset($time, $format=, $latitude=, $longitude=, $zenith=, $gmt_offset=)">(fn_date_sunset),
+    function<"date_sun_info($time, $latitude, $longitude)">(fn_date_sun_info),
     function_table_end,
 };
 

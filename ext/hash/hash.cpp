@@ -125,46 +125,27 @@ void hash_module_info(vorn_module_entry*) {
     kiv_info_print_table_end();
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_hash = args(2, arg("algo"), arg("data"), arg("raw_output"));
-constexpr auto args_hash_file = args(2, arg("algo"), arg("filename"), arg("raw_output"));
-constexpr auto args_hash_hmac = args(3, arg("algo"), arg("data"), arg("key"), arg("raw_output"));
-constexpr auto args_hash_hmac_file = args(3, arg("algo"), arg("filename"), arg("key"), arg("raw_output"));
-constexpr auto args_hash_init = args(1, arg("algo"), arg("options"), arg("key"));
-constexpr auto args_hash_update = args(2, arg("context"), arg("data"));
-constexpr auto args_hash_update_stream = args(2, arg("context"), arg("handle"), arg("length"));
-constexpr auto args_hash_update_file = args(2, arg("context"), arg("filename"), arg("stream_context"));
-constexpr auto args_hash_final = args(1, arg("context"), arg("raw_output"));
-constexpr auto args_hash_copy = args(1, arg("context"));
-constexpr auto args_hash_pbkdf2 =
-    args(4, arg("algo"), arg("password"), arg("salt"), arg("iterations"), arg("length"), arg("raw_output"));
-constexpr auto args_hash_equals = args(2, arg("known_string"), arg("user_string"));
-constexpr auto args_hash_hkdf = args(2, arg("algo"), arg("ikm"), arg("length"), arg("string"), arg("salt"));
-constexpr auto args_mhash = args(2, arg("hash"), arg("data"), arg("key"));
-constexpr auto args_mhash_id = args(1, arg("hash"));
-constexpr auto args_mhash_keygen_s2k = args(4, arg("hash"), arg("input_password"), arg("salt"), arg("bytes"));
-
 constexpr vorn_function_entry functions[] = {
-    function("hash", fn_hash<kiv_hash_digest_call, kiv_hash_of::TEXT>, args_hash),
-    function("hash_file", fn_hash<kiv_hash_digest_call, kiv_hash_of::FILE>, args_hash_file),
-    function("hash_hmac", fn_hash<kiv_hash_hmac_call, kiv_hash_of::TEXT>, args_hash_hmac),
-    function("hash_hmac_file", fn_hash<kiv_hash_hmac_call, kiv_hash_of::FILE>, args_hash_hmac_file),
-    function("hash_init", fn_hash_init, args_hash_init),
-    function("hash_update", fn_hash_update, args_hash_update),
-    function("hash_update_stream", fn_hash_update_stream, args_hash_update_stream),
-    function("hash_update_file", fn_hash_update_file, args_hash_update_file),
-    function("hash_final", fn_hash_final, args_hash_final),
-    function("hash_copy", fn_hash_copy, args_hash_copy),
-    function("hash_algos", fn_algos<false>, args_none),
-    function("hash_hmac_algos", fn_algos<true>, args_none),
-    function("hash_pbkdf2", fn_hash_pbkdf2, args_hash_pbkdf2),
-    function("hash_equals", fn_hash_equals, args_hash_equals),
-    function("hash_hkdf", fn_hash_hkdf, args_hash_hkdf),
-    function("mhash_keygen_s2k", fn_mhash_keygen_s2k, args_mhash_keygen_s2k),
-    function("mhash_get_block_size", fn_mhash_get_block_size, args_mhash_id),
-    function("mhash_get_hash_name", fn_mhash_get_hash_name, args_mhash_id),
-    function("mhash_count", fn_mhash_count, args_none),
-    function("mhash", fn_mhash, args_mhash),
+    function<"hash($algo, $data, $raw_output=)">(fn_hash<kiv_hash_digest_call, kiv_hash_of::TEXT>),
+    function<"hash_file($algo, $filename, $raw_output=)">(fn_hash<kiv_hash_digest_call, kiv_hash_of::FILE>),
+    function<"hash_hmac($algo, $data, $key, $raw_output=)">(fn_hash<kiv_hash_hmac_call, kiv_hash_of::TEXT>),
+    function<"hash_hmac_file($algo, $filename, $key, $raw_output=)">(fn_hash<kiv_hash_hmac_call, kiv_hash_of::FILE>),
+    function<"hash_init($algo, $options=, $key=)">(fn_hash_init),
+    function<"hash_update($context, $data)">(fn_hash_update),
+    function<"hash_update_stream($context, $handle, $length=)">(fn_hash_update_stream),
+    function<"hash_update_file($context, $filename, $stream_context=)">(fn_hash_update_file),
+    function<"hash_final($context, $raw_output=)">(fn_hash_final),
+    function<"hash_copy($context)">(fn_hash_copy),
+    function<"hash_algos()">(fn_algos<false>),
+    function<"hash_hmac_algos()">(fn_algos<true>),
+    function<"hash_pbkdf2($algo, $password, $salt, $iterations, $length=, $raw_output=)">(fn_hash_pbkdf2),
+    function<"hash_equals($known_string, $user_string)">(fn_hash_equals),
+    function<"hash_hkdf($algo, $ikm, $length=, $string=, $salt=)">(fn_hash_hkdf),
+    function<"mhash_keygen_s2k($hash, $input_password, $salt, $bytes)">(fn_mhash_keygen_s2k),
+    function<"mhash_get_block_size($hash)">(fn_mhash_get_block_size),
+    function<"mhash_get_hash_name($hash)">(fn_mhash_get_hash_name),
+    function<"mhash_count()">(fn_mhash_count),
+    function<"mhash($hash, $data, $key=)">(fn_mhash),
     function_table_end,
 };
 

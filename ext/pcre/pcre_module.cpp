@@ -163,28 +163,17 @@ int pcre_request_startup(int, int) {
 
 // ---- functions ----
 
-constexpr auto args_match =
-    args(2, arg("pattern"), arg("subject"), arg("subpatterns").ref(), arg("flags"), arg("offset"));
-constexpr auto args_replace = args(3, arg("regex"), arg("replace"), arg("subject"), arg("limit"), arg("count").ref());
-constexpr auto args_replace_callback =
-    args(3, arg("regex"), arg("callback"), arg("subject"), arg("limit"), arg("count").ref());
-constexpr auto args_replace_callback_array = args(2, arg("pattern"), arg("subject"), arg("limit"), arg("count").ref());
-constexpr auto args_split = args(2, arg("pattern"), arg("subject"), arg("limit"), arg("flags"));
-constexpr auto args_grep = args(2, arg("regex"), arg("input"), arg("flags"));
-constexpr auto args_quote = args(1, arg("str"), arg("delim_char"));
-constexpr auto args_none = args(0);
-
 constexpr vorn_function_entry functions[] = {
-    function("preg_match", fn_preg_match, args_match),
-    function("preg_match_all", fn_preg_match_all, args_match),
-    function("preg_replace", fn_preg_replace, args_replace),
-    function("preg_filter", fn_preg_filter, args_replace),
-    function("preg_replace_callback", fn_preg_replace_callback, args_replace_callback),
-    function("preg_replace_callback_array", fn_preg_replace_callback_array, args_replace_callback_array),
-    function("preg_split", fn_preg_split, args_split),
-    function("preg_quote", fn_preg_quote, args_quote),
-    function("preg_grep", fn_preg_grep, args_grep),
-    function("preg_last_error", fn_preg_last_error, args_none),
+    function<"preg_match($pattern, $subject, &$subpatterns=, $flags=, $offset=)">(fn_preg_match),
+    function<"preg_match_all($pattern, $subject, &$subpatterns=, $flags=, $offset=)">(fn_preg_match_all),
+    function<"preg_replace($regex, $replace, $subject, $limit=, &$count=)">(fn_preg_replace),
+    function<"preg_filter($regex, $replace, $subject, $limit=, &$count=)">(fn_preg_filter),
+    function<"preg_replace_callback($regex, $callback, $subject, $limit=, &$count=)">(fn_preg_replace_callback),
+    function<"preg_replace_callback_array($pattern, $subject, $limit=, &$count=)">(fn_preg_replace_callback_array),
+    function<"preg_split($pattern, $subject, $limit=, $flags=)">(fn_preg_split),
+    function<"preg_quote($str, $delim_char=)">(fn_preg_quote),
+    function<"preg_grep($regex, $input, $flags=)">(fn_preg_grep),
+    function<"preg_last_error()">(fn_preg_last_error),
     function_table_end,
 };
 

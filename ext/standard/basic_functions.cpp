@@ -239,8 +239,6 @@ void fn_set_time_limit(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(directive);
 }
 
-constexpr auto args_set_time_limit = args(1, arg("seconds"));
-
 } // namespace
 
 // Puts the variable back as it was before the request.
@@ -255,7 +253,7 @@ void kiv_putenv_destructor(vval* value) {
 }
 
 static const vorn_function_entry kiv_functions_basic[] = {
-    function("set_time_limit", fn_set_time_limit, args_set_time_limit),
+    function<"set_time_limit($seconds)">(fn_set_time_limit),
     function_table_end,
 };
 

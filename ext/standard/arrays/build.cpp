@@ -399,15 +399,6 @@ void fn_array_slice(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_array_fill = args(3, arg("start_key"), arg("num"), arg("val"));
-constexpr auto args_array_fill_keys = args(2, arg("keys"), arg("val"));
-constexpr auto args_range = args(2, arg("low"), arg("high"), arg("step"));
-constexpr auto args_shuffle = args(1, arg("arg").ref());
-constexpr auto args_stack = args(1, arg("stack").ref());
-constexpr auto args_push = args(1, arg("stack").ref(), arg("vars").rest());
-constexpr auto args_array_splice = args(2, arg("arg").ref(), arg("offset"), arg("length"), arg("replacement"));
-constexpr auto args_array_slice = args(2, arg("arg"), arg("offset"), arg("length"), arg("preserve_keys"));
-
 } // namespace
 
 kiv_section kiv_clamp_section(int64_t offset, int64_t length, uint32_t count) {
@@ -419,15 +410,15 @@ kiv_section kiv_clamp_section(int64_t offset, int64_t length, uint32_t count) {
 }
 
 extern const vorn_function_entry kiv_functions_array_build[] = {
-    function("array_fill", fn_array_fill, args_array_fill),
-    function("array_fill_keys", fn_array_fill_keys, args_array_fill_keys),
-    function("range", fn_range, args_range),
-    function("shuffle", fn_shuffle, args_shuffle),
-    function("array_push", fn_array_push, args_push),
-    function("array_pop", fn_array_pop, args_stack),
-    function("array_shift", fn_array_shift, args_stack),
-    function("array_unshift", fn_array_unshift, args_push),
-    function("array_splice", fn_array_splice, args_array_splice),
-    function("array_slice", fn_array_slice, args_array_slice),
+    function<"array_fill($start_key, $num, $val)">(fn_array_fill),
+    function<"array_fill_keys($keys, $val)">(fn_array_fill_keys),
+    function<"range($low, $high, $step=)">(fn_range),
+    function<"shuffle(&$arg)">(fn_shuffle),
+    function<"array_push(&$stack, ...$vars)">(fn_array_push),
+    function<"array_pop(&$stack)">(fn_array_pop),
+    function<"array_shift(&$stack)">(fn_array_shift),
+    function<"array_unshift(&$stack, ...$vars)">(fn_array_unshift),
+    function<"array_splice(&$arg, $offset, $length=, $replacement=)">(fn_array_splice),
+    function<"array_slice($arg, $offset, $length=, $preserve_keys=)">(fn_array_slice),
     function_table_end,
 };

@@ -275,14 +275,6 @@ vorn_array* unique_by_order(vorn_array* list, vorn_bucket_compare_func compare) 
     return result;
 }
 
-constexpr auto args_array_keys = args(1, arg("arg"), arg("search_value"), arg("strict"));
-constexpr auto args_list = args(1, arg("arg"));
-constexpr auto args_array_column = args(2, arg("arg"), arg("column_key"), arg("index_key"));
-constexpr auto args_array_reverse = args(1, arg("input"), arg("preserve_keys"));
-constexpr auto args_array_pad = args(3, arg("arg"), arg("pad_size"), arg("pad_value"));
-constexpr auto args_array_change_key_case = args(1, arg("input"), arg("case"));
-constexpr auto args_array_unique = args(1, arg("arg"), arg("flags"));
-
 } // namespace
 
 extern "C" {
@@ -329,16 +321,16 @@ vorn_array* kiv_array_unique(vorn_array* list, int64_t sort_flags) {
 }
 
 extern const vorn_function_entry kiv_functions_array_keys[] = {
-    function("array_keys", fn_array_keys, args_array_keys),
-    function("array_key_first", fn_end_key<vorn_hash_internal_pointer_reset_ex>, args_list),
-    function("array_key_last", fn_end_key<vorn_hash_internal_pointer_end_ex>, args_list),
-    function("array_values", fn_array_values, args_list),
-    function("array_count_values", fn_array_count_values, args_list),
-    function("array_column", fn_array_column, args_array_column),
-    function("array_reverse", fn_array_reverse, args_array_reverse),
-    function("array_pad", fn_array_pad, args_array_pad),
-    function("array_flip", fn_array_flip, args_list),
-    function("array_change_key_case", fn_array_change_key_case, args_array_change_key_case),
-    function("array_unique", fn_array_unique, args_array_unique),
+    function<"array_keys($arg, $search_value=, $strict=)">(fn_array_keys),
+    function<"array_key_first($arg)">(fn_end_key<vorn_hash_internal_pointer_reset_ex>),
+    function<"array_key_last($arg)">(fn_end_key<vorn_hash_internal_pointer_end_ex>),
+    function<"array_values($arg)">(fn_array_values),
+    function<"array_count_values($arg)">(fn_array_count_values),
+    function<"array_column($arg, $column_key, $index_key=)">(fn_array_column),
+    function<"array_reverse($input, $preserve_keys=)">(fn_array_reverse),
+    function<"array_pad($arg, $pad_size, $pad_value)">(fn_array_pad),
+    function<"array_flip($arg)">(fn_array_flip),
+    function<"array_change_key_case($input, $case=)">(fn_array_change_key_case),
+    function<"array_unique($arg, $flags=)">(fn_array_unique),
     function_table_end,
 };

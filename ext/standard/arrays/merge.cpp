@@ -135,8 +135,6 @@ void combine(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_array(result);
 }
 
-constexpr auto args_combine = args(1, arg("arr1"), arg("arrays").rest());
-
 } // namespace
 
 extern "C" {
@@ -177,9 +175,9 @@ int kiv_array_replace_recursive(vorn_array* destination, vorn_array* source) {
 }
 
 extern const vorn_function_entry kiv_functions_array_merge[] = {
-    function("array_merge", combine<start_merged, kiv_array_merge>, args_combine),
-    function("array_merge_recursive", combine<start_merged, kiv_array_merge_recursive>, args_combine),
-    function("array_replace", combine<start_replaced, replace>, args_combine),
-    function("array_replace_recursive", combine<start_replaced, kiv_array_replace_recursive>, args_combine),
+    function<"array_merge($arr1, ...$arrays)">(combine<start_merged, kiv_array_merge>),
+    function<"array_merge_recursive($arr1, ...$arrays)">(combine<start_merged, kiv_array_merge_recursive>),
+    function<"array_replace($arr1, ...$arrays)">(combine<start_replaced, replace>),
+    function<"array_replace_recursive($arr1, ...$arrays)">(combine<start_replaced, kiv_array_replace_recursive>),
     function_table_end,
 };

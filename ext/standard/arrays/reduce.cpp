@@ -269,27 +269,18 @@ void fn_array_combine(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_array(combined);
 }
 
-constexpr auto args_array_rand = args(1, arg("arg"), arg("num_req"));
-constexpr auto args_total = args(1, arg("arg"));
-constexpr auto args_array_reduce = args(2, arg("arg"), arg("callback"), arg("initial"));
-constexpr auto args_array_filter = args(1, arg("arg"), arg("callback"), arg("use_keys"));
-constexpr auto args_array_map = args(2, arg("callback"), arg("arrays").rest());
-constexpr auto args_array_key_exists = args(2, arg("key"), arg("search"));
-constexpr auto args_array_chunk = args(2, arg("arg"), arg("size"), arg("preserve_keys"));
-constexpr auto args_array_combine = args(2, arg("keys"), arg("values"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_array_reduce[] = {
-    function("array_rand", fn_array_rand, args_array_rand),
-    function("array_sum", fn_total<0, add_function>, args_total),
-    function("array_product", fn_total<1, mul_function>, args_total),
-    function("array_reduce", fn_array_reduce, args_array_reduce),
-    function("array_filter", fn_array_filter, args_array_filter),
-    function("array_map", fn_array_map, args_array_map),
-    function("array_key_exists", fn_array_key_exists, args_array_key_exists),
-    function("key_exists", fn_array_key_exists, args_array_key_exists),
-    function("array_chunk", fn_array_chunk, args_array_chunk),
-    function("array_combine", fn_array_combine, args_array_combine),
+    function<"array_rand($arg, $num_req=)">(fn_array_rand),
+    function<"array_sum($arg)">(fn_total<0, add_function>),
+    function<"array_product($arg)">(fn_total<1, mul_function>),
+    function<"array_reduce($arg, $callback, $initial=)">(fn_array_reduce),
+    function<"array_filter($arg, $callback=, $use_keys=)">(fn_array_filter),
+    function<"array_map($callback, ...$arrays+)">(fn_array_map),
+    function<"array_key_exists($key, $search)">(fn_array_key_exists),
+    function<"key_exists($key, $search)">(fn_array_key_exists),
+    function<"array_chunk($arg, $size, $preserve_keys=)">(fn_array_chunk),
+    function<"array_combine($keys, $values)">(fn_array_combine),
     function_table_end,
 };

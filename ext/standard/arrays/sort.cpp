@@ -361,12 +361,6 @@ constexpr vorn_constant_entry constants[] = {
     {"ARRAY_FILTER_USE_KEY", ARRAY_FILTER_USE_KEY},
 };
 
-constexpr auto args_sort = args(1, arg("arg").ref(), arg("sort_flags"));
-constexpr auto args_natsort = args(1, arg("arg").ref());
-constexpr auto args_usort = args(2, arg("arg").ref(), arg("cmp_function"));
-constexpr auto args_array_multisort = args(1, arg("arr1").prefer_ref(), arg("sort_order").prefer_ref(),
-                                           arg("sort_flags").prefer_ref(), arg("arr2").prefer_ref().rest());
-
 } // namespace
 
 extern "C" {
@@ -416,18 +410,18 @@ int kiv_array_module_startup(int, int module_number) {
 }
 
 extern const vorn_function_entry kiv_functions_array_sort[] = {
-    function("ksort", fn_ksort<false>, args_sort),
-    function("krsort", fn_ksort<true>, args_sort),
-    function("natsort", fn_natsort<SORT_NATURAL>, args_natsort),
-    function("natcasesort", fn_natsort<SORT_NATURAL | SORT_FLAG_CASE>, args_natsort),
-    function("asort", fn_sort<false, false>, args_sort),
-    function("arsort", fn_sort<true, false>, args_sort),
-    function("sort", fn_sort<false, true>, args_sort),
-    function("rsort", fn_sort<true, true>, args_sort),
-    function("usort", fn_usort<kiv_compare_values_by_callback, true>, args_usort),
-    function("uasort", fn_usort<kiv_compare_values_by_callback, false>, args_usort),
-    function("uksort", fn_usort<kiv_compare_keys_by_callback, false>, args_usort),
-    function("array_multisort", fn_array_multisort, args_array_multisort),
+    function<"ksort(&$arg, $sort_flags=)">(fn_ksort<false>),
+    function<"krsort(&$arg, $sort_flags=)">(fn_ksort<true>),
+    function<"natsort(&$arg)">(fn_natsort<SORT_NATURAL>),
+    function<"natcasesort(&$arg)">(fn_natsort<SORT_NATURAL | SORT_FLAG_CASE>),
+    function<"asort(&$arg, $sort_flags=)">(fn_sort<false, false>),
+    function<"arsort(&$arg, $sort_flags=)">(fn_sort<true, false>),
+    function<"sort(&$arg, $sort_flags=)">(fn_sort<false, true>),
+    function<"rsort(&$arg, $sort_flags=)">(fn_sort<true, true>),
+    function<"usort(&$arg, $cmp_function)">(fn_usort<kiv_compare_values_by_callback, true>),
+    function<"uasort(&$arg, $cmp_function)">(fn_usort<kiv_compare_values_by_callback, false>),
+    function<"uksort(&$arg, $cmp_function)">(fn_usort<kiv_compare_keys_by_callback, false>),
+    function<"array_multisort(&?$arr1, &?$sort_order=, &?$sort_flags=, &?...$arr2)">(fn_array_multisort),
     function_table_end,
 };
 

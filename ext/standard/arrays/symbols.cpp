@@ -196,9 +196,6 @@ void fn_compact(vorn_execute_data* frame, vval* return_value) {
     for (vval& name : names) add_variables(symbols, return_value->arr, &name);
 }
 
-constexpr auto args_extract = args(1, arg("arg").prefer_ref(), arg("extract_type"), arg("prefix"));
-constexpr auto args_compact = args(1, arg("var_names").rest());
-
 } // namespace
 
 int kiv_prefix_varname(vval* result, vval* prefix, const char* name, size_t length, bool add_underscore) {
@@ -212,7 +209,7 @@ int kiv_prefix_varname(vval* result, vval* prefix, const char* name, size_t leng
 }
 
 extern const vorn_function_entry kiv_functions_array_symbols[] = {
-    function("extract", fn_extract, args_extract),
-    function("compact", fn_compact, args_compact),
+    function<"extract(&?$arg, $extract_type=, $prefix=)">(fn_extract),
+    function<"compact(...$var_names+)">(fn_compact),
     function_table_end,
 };

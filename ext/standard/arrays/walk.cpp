@@ -312,13 +312,6 @@ template <bool want_key> void search(vorn_execute_data* frame, vval* return_valu
     else *return_value = kiv_key_value(*found);
 }
 
-constexpr auto args_count = args(1, arg("var"), arg("mode"));
-constexpr auto args_move = args(1, arg("arg").ref());
-constexpr auto args_look = args(1, arg("arg"));
-constexpr auto args_extreme = args(1, arg("args").rest());
-constexpr auto args_walk = args(2, arg("input").ref(), arg("funcname"), arg("userdata"));
-constexpr auto args_search = args(2, arg("needle"), arg("haystack"), arg("strict"));
-
 } // namespace
 
 int64_t kiv_count_recursive(vorn_array* array) {
@@ -342,20 +335,20 @@ int64_t kiv_count_recursive(vorn_array* array) {
 }
 
 extern const vorn_function_entry kiv_functions_array_walk[] = {
-    function("end", move_pointer<to_last, vorn_hash_move_backwards_ex>, args_move),
-    function("prev", move_pointer<vorn_hash_move_backwards_ex, vorn_hash_move_backwards_ex>, args_move),
-    function("next", move_pointer<vorn_hash_move_forward_ex, vorn_hash_move_forward_ex>, args_move),
-    function("reset", move_pointer<to_first, vorn_hash_move_forward_ex>, args_move),
-    function("current", fn_current, args_look),
-    function("pos", fn_current, args_look),
-    function("key", fn_key, args_look),
-    function("min", fn_extreme<false>, args_extreme),
-    function("max", fn_extreme<true>, args_extreme),
-    function("array_walk", fn_array_walk<false>, args_walk),
-    function("array_walk_recursive", fn_array_walk<true>, args_walk),
-    function("in_array", search<false>, args_search),
-    function("array_search", search<true>, args_search),
-    function("count", fn_count, args_count),
-    function("sizeof", fn_count, args_count),
+    function<"end(&$arg)">(move_pointer<to_last, vorn_hash_move_backwards_ex>),
+    function<"prev(&$arg)">(move_pointer<vorn_hash_move_backwards_ex, vorn_hash_move_backwards_ex>),
+    function<"next(&$arg)">(move_pointer<vorn_hash_move_forward_ex, vorn_hash_move_forward_ex>),
+    function<"reset(&$arg)">(move_pointer<to_first, vorn_hash_move_forward_ex>),
+    function<"current($arg)">(fn_current),
+    function<"pos($arg)">(fn_current),
+    function<"key($arg)">(fn_key),
+    function<"min(...$args+)">(fn_extreme<false>),
+    function<"max(...$args+)">(fn_extreme<true>),
+    function<"array_walk(&$input, $funcname, $userdata=)">(fn_array_walk<false>),
+    function<"array_walk_recursive(&$input, $funcname, $userdata=)">(fn_array_walk<true>),
+    function<"in_array($needle, $haystack, $strict=)">(search<false>),
+    function<"array_search($needle, $haystack, $strict=)">(search<true>),
+    function<"count($var, $mode=)">(fn_count),
+    function<"sizeof($var, $mode=)">(fn_count),
     function_table_end,
 };

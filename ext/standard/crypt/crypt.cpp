@@ -71,12 +71,10 @@ int kiv_crypt_module_startup(int, int module_number) {
     return SUCCESS;
 }
 
-constexpr auto args_crypt = args(1, arg("str"), arg("salt"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_crypt[] = {
-    function("crypt", fn_crypt, args_crypt),
+    function<"crypt($str, $salt=)">(fn_crypt),
     function_table_end,
 };
 extern const kiv_submodule kiv_submodule_crypt = {.name = "crypt", .startup = kiv_crypt_module_startup};

@@ -19,18 +19,15 @@ template <const kiv_hash_ops& ops> void fn_digest_file(vorn_execute_data* frame,
         kiv_hash_file(return_value, &ops, path->bytes, nullptr, nullptr, binary);
 }
 
-constexpr auto args_text = args(1, arg("str"), arg("raw_output"));
-constexpr auto args_file = args(1, arg("filename"), arg("raw_output"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_md5[] = {
-    function("md5", fn_digest<kiv_hash_md5>, args_text),
-    function("md5_file", fn_digest_file<kiv_hash_md5>, args_file),
+    function<"md5($str, $raw_output=)">(fn_digest<kiv_hash_md5>),
+    function<"md5_file($filename, $raw_output=)">(fn_digest_file<kiv_hash_md5>),
     function_table_end,
 };
 extern const vorn_function_entry kiv_functions_sha1[] = {
-    function("sha1", fn_digest<kiv_hash_sha1>, args_text),
-    function("sha1_file", fn_digest_file<kiv_hash_sha1>, args_file),
+    function<"sha1($str, $raw_output=)">(fn_digest<kiv_hash_sha1>),
+    function<"sha1_file($filename, $raw_output=)">(fn_digest_file<kiv_hash_sha1>),
     function_table_end,
 };

@@ -273,18 +273,13 @@ int kiv_password_module_startup(int, int module_number) {
     return SUCCESS;
 }
 
-constexpr auto args_hash = args(2, arg("password"), arg("algo"), arg("options"));
-constexpr auto args_verify = args(2, arg("password"), arg("hash"));
-constexpr auto args_needs_rehash = args(2, arg("hash"), arg("algo"), arg("options"));
-constexpr auto args_info = args(1, arg("hash"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_password[] = {
-    function("password_hash", fn_password_hash, args_hash),
-    function("password_verify", fn_password_verify, args_verify),
-    function("password_needs_rehash", fn_password_needs_rehash, args_needs_rehash),
-    function("password_get_info", fn_password_get_info, args_info),
+    function<"password_hash($password, $algo, $options=)">(fn_password_hash),
+    function<"password_verify($password, $hash)">(fn_password_verify),
+    function<"password_needs_rehash($hash, $algo, $options=)">(fn_password_needs_rehash),
+    function<"password_get_info($hash)">(fn_password_get_info),
     function_table_end,
 };
 extern const kiv_submodule kiv_submodule_password = {.name = "password", .startup = kiv_password_module_startup};

@@ -438,25 +438,6 @@ void fn_tempnam(vorn_execute_data* frame, vval* return_value) {
 
 // ---- the table ----
 
-constexpr auto no_arguments = args(0);
-constexpr auto only_handle = args(1, arg("fp"));
-constexpr auto args_fopen = args(2, arg("filename"), arg("mode"), arg("use_include_path"), arg("context"));
-constexpr auto args_popen = args(2, arg("command"), arg("mode"));
-constexpr auto args_fgets = args(1, arg("fp"), arg("length"));
-constexpr auto args_fgetss = args(1, arg("fp"), arg("length"), arg("allowable_tags"));
-constexpr auto args_fscanf = args(2, arg("stream"), arg("format"), arg("vars").ref().rest());
-constexpr auto args_fread = args(2, arg("fp"), arg("length"));
-constexpr auto args_fwrite = args(2, arg("fp"), arg("str"), arg("length"));
-constexpr auto args_ftruncate = args(2, arg("fp"), arg("size"));
-constexpr auto args_fseek = args(2, arg("fp"), arg("offset"), arg("whence"));
-constexpr auto args_flock = args(2, arg("fp"), arg("operation"), arg("wouldblock").ref());
-constexpr auto args_readfile = args(1, arg("filename"), arg("use_include_path"), arg("context"));
-constexpr auto args_file_get_contents =
-    args(1, arg("filename"), arg("use_include_path"), arg("context"), arg("offset"), arg("maxlen"));
-constexpr auto args_file_put_contents = args(2, arg("filename"), arg("data"), arg("flags"), arg("context"));
-constexpr auto args_file = args(1, arg("filename"), arg("flags"), arg("context"));
-constexpr auto args_tempnam = args(2, arg("dir"), arg("prefix"));
-
 } // namespace
 
 void kiv_fread(kiv_stream* stream, int64_t length, vval* result) {
@@ -492,31 +473,31 @@ void kiv_stat_to_array(const struct stat* ssb, vval* array) {
 }
 
 extern const vorn_function_entry kiv_functions_file_stream[] = {
-    function("fopen", fn_fopen, args_fopen),
-    function("fclose", fn_fclose, only_handle),
-    function("popen", fn_popen, args_popen),
-    function("pclose", fn_pclose, only_handle),
-    function("tmpfile", fn_tmpfile, no_arguments),
-    function("tempnam", fn_tempnam, args_tempnam),
-    function("feof", fn_feof, only_handle),
-    function("fgetc", fn_fgetc, only_handle),
-    function("fgets", fn_fgets, args_fgets),
-    function("fgetss", fn_fgetss, args_fgetss, VORN_FN_DEPRECATED),
-    function("fscanf", fn_fscanf, args_fscanf),
-    function("fread", fn_fread, args_fread),
-    function("fwrite", fn_fwrite, args_fwrite),
-    function("fputs", fn_fwrite, args_fwrite),
-    function("fflush", fn_fflush, only_handle),
-    function("ftruncate", fn_ftruncate, args_ftruncate),
-    function("rewind", fn_rewind, only_handle),
-    function("ftell", fn_ftell, only_handle),
-    function("fseek", fn_fseek, args_fseek),
-    function("fstat", fn_fstat, only_handle),
-    function("flock", fn_flock, args_flock),
-    function("fpassthru", fn_fpassthru, only_handle),
-    function("readfile", fn_readfile, args_readfile),
-    function("file_get_contents", fn_file_get_contents, args_file_get_contents),
-    function("file_put_contents", fn_file_put_contents, args_file_put_contents),
-    function("file", fn_file, args_file),
+    function<"fopen($filename, $mode, $use_include_path=, $context=)">(fn_fopen),
+    function<"fclose($fp)">(fn_fclose),
+    function<"popen($command, $mode)">(fn_popen),
+    function<"pclose($fp)">(fn_pclose),
+    function<"tmpfile()">(fn_tmpfile),
+    function<"tempnam($dir, $prefix)">(fn_tempnam),
+    function<"feof($fp)">(fn_feof),
+    function<"fgetc($fp)">(fn_fgetc),
+    function<"fgets($fp, $length=)">(fn_fgets),
+    function<"fgetss($fp, $length=, $allowable_tags=)">(fn_fgetss, VORN_FN_DEPRECATED),
+    function<"fscanf($stream, $format, &...$vars)">(fn_fscanf),
+    function<"fread($fp, $length)">(fn_fread),
+    function<"fwrite($fp, $str, $length=)">(fn_fwrite),
+    function<"fputs($fp, $str, $length=)">(fn_fwrite),
+    function<"fflush($fp)">(fn_fflush),
+    function<"ftruncate($fp, $size)">(fn_ftruncate),
+    function<"rewind($fp)">(fn_rewind),
+    function<"ftell($fp)">(fn_ftell),
+    function<"fseek($fp, $offset, $whence=)">(fn_fseek),
+    function<"fstat($fp)">(fn_fstat),
+    function<"flock($fp, $operation, &$wouldblock=)">(fn_flock),
+    function<"fpassthru($fp)">(fn_fpassthru),
+    function<"readfile($filename, $use_include_path=, $context=)">(fn_readfile),
+    function<"file_get_contents($filename, $use_include_path=, $context=, $offset=, $maxlen=)">(fn_file_get_contents),
+    function<"file_put_contents($filename, $data, $flags=, $context=)">(fn_file_put_contents),
+    function<"file($filename, $flags=, $context=)">(fn_file),
     function_table_end,
 };

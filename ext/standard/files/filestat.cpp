@@ -243,15 +243,6 @@ void fn_realpath_cache_get(vorn_execute_data* frame, vval* return_value) {
         }
 }
 
-constexpr auto no_arguments = args(0);
-constexpr auto only_filename = args(1, arg("filename"));
-constexpr auto args_chown = args(2, arg("filename"), arg("user"));
-constexpr auto args_chgrp = args(2, arg("filename"), arg("group"));
-constexpr auto args_chmod = args(2, arg("filename"), arg("mode"));
-constexpr auto args_touch = args(1, arg("filename"), arg("time"), arg("atime"));
-constexpr auto args_disk_space = args(1, arg("path"));
-constexpr auto args_clearstatcache = args(0, arg("clear_realpath_cache"), arg("filename"));
-
 } // namespace
 
 extern "C" {
@@ -279,36 +270,36 @@ extern const kiv_submodule kiv_submodule_filestat = {
 };
 
 extern const vorn_function_entry kiv_functions_filestat[] = {
-    function("fileperms", fn_stat<KIV_STAT_PERMS>, only_filename),
-    function("fileinode", fn_stat<KIV_STAT_INODE>, only_filename),
-    function("filesize", fn_stat<KIV_STAT_SIZE>, only_filename),
-    function("fileowner", fn_stat<KIV_STAT_OWNER>, only_filename),
-    function("filegroup", fn_stat<KIV_STAT_GROUP>, only_filename),
-    function("fileatime", fn_stat<KIV_STAT_ATIME>, only_filename),
-    function("filemtime", fn_stat<KIV_STAT_MTIME>, only_filename),
-    function("filectime", fn_stat<KIV_STAT_CTIME>, only_filename),
-    function("filetype", fn_stat<KIV_STAT_TYPE>, only_filename),
-    function("is_writable", fn_stat<KIV_STAT_IS_WRITABLE>, only_filename),
-    function("is_writeable", fn_stat<KIV_STAT_IS_WRITABLE>, only_filename),
-    function("is_readable", fn_stat<KIV_STAT_IS_READABLE>, only_filename),
-    function("is_executable", fn_stat<KIV_STAT_IS_EXECUTABLE>, only_filename),
-    function("is_file", fn_stat<KIV_STAT_IS_FILE>, only_filename),
-    function("is_dir", fn_stat<KIV_STAT_IS_DIR>, only_filename),
-    function("is_link", fn_stat<KIV_STAT_IS_LINK>, only_filename),
-    function("file_exists", fn_stat<KIV_STAT_EXISTS>, only_filename),
-    function("lstat", fn_stat<KIV_STAT_LSTAT>, only_filename),
-    function("stat", fn_stat<KIV_STAT_STAT>, only_filename),
-    function("chown", fn_change_holder<owners, false>, args_chown),
-    function("chgrp", fn_change_holder<groups, false>, args_chgrp),
-    function("lchown", fn_change_holder<owners, true>, args_chown),
-    function("lchgrp", fn_change_holder<groups, true>, args_chgrp),
-    function("chmod", fn_chmod, args_chmod),
-    function("touch", fn_touch, args_touch),
-    function("disk_total_space", fn_disk_space<&statvfs::f_blocks>, args_disk_space),
-    function("disk_free_space", fn_disk_space<&statvfs::f_bavail>, args_disk_space),
-    function("diskfreespace", fn_disk_space<&statvfs::f_bavail>, args_disk_space),
-    function("clearstatcache", fn_clearstatcache, args_clearstatcache),
-    function("realpath_cache_size", fn_realpath_cache_size, no_arguments),
-    function("realpath_cache_get", fn_realpath_cache_get, no_arguments),
+    function<"fileperms($filename)">(fn_stat<KIV_STAT_PERMS>),
+    function<"fileinode($filename)">(fn_stat<KIV_STAT_INODE>),
+    function<"filesize($filename)">(fn_stat<KIV_STAT_SIZE>),
+    function<"fileowner($filename)">(fn_stat<KIV_STAT_OWNER>),
+    function<"filegroup($filename)">(fn_stat<KIV_STAT_GROUP>),
+    function<"fileatime($filename)">(fn_stat<KIV_STAT_ATIME>),
+    function<"filemtime($filename)">(fn_stat<KIV_STAT_MTIME>),
+    function<"filectime($filename)">(fn_stat<KIV_STAT_CTIME>),
+    function<"filetype($filename)">(fn_stat<KIV_STAT_TYPE>),
+    function<"is_writable($filename)">(fn_stat<KIV_STAT_IS_WRITABLE>),
+    function<"is_writeable($filename)">(fn_stat<KIV_STAT_IS_WRITABLE>),
+    function<"is_readable($filename)">(fn_stat<KIV_STAT_IS_READABLE>),
+    function<"is_executable($filename)">(fn_stat<KIV_STAT_IS_EXECUTABLE>),
+    function<"is_file($filename)">(fn_stat<KIV_STAT_IS_FILE>),
+    function<"is_dir($filename)">(fn_stat<KIV_STAT_IS_DIR>),
+    function<"is_link($filename)">(fn_stat<KIV_STAT_IS_LINK>),
+    function<"file_exists($filename)">(fn_stat<KIV_STAT_EXISTS>),
+    function<"lstat($filename)">(fn_stat<KIV_STAT_LSTAT>),
+    function<"stat($filename)">(fn_stat<KIV_STAT_STAT>),
+    function<"chown($filename, $user)">(fn_change_holder<owners, false>),
+    function<"chgrp($filename, $group)">(fn_change_holder<groups, false>),
+    function<"lchown($filename, $user)">(fn_change_holder<owners, true>),
+    function<"lchgrp($filename, $group)">(fn_change_holder<groups, true>),
+    function<"chmod($filename, $mode)">(fn_chmod),
+    function<"touch($filename, $time=, $atime=)">(fn_touch),
+    function<"disk_total_space($path)">(fn_disk_space<&statvfs::f_blocks>),
+    function<"disk_free_space($path)">(fn_disk_space<&statvfs::f_bavail>),
+    function<"diskfreespace($path)">(fn_disk_space<&statvfs::f_bavail>),
+    function<"clearstatcache($clear_realpath_cache=, $filename=)">(fn_clearstatcache),
+    function<"realpath_cache_size()">(fn_realpath_cache_size),
+    function<"realpath_cache_get()">(fn_realpath_cache_get),
     function_table_end,
 };

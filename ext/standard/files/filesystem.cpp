@@ -296,34 +296,22 @@ void fn_get_meta_tags(vorn_execute_data* frame, vval* return_value) {
 
 // ---- the table ----
 
-constexpr auto no_arguments = args(0);
-constexpr auto only_path = args(1, arg("path"));
-constexpr auto args_mkdir = args(1, arg("pathname"), arg("mode"), arg("recursive"), arg("context"));
-constexpr auto args_rmdir = args(1, arg("dirname"), arg("context"));
-constexpr auto args_rename = args(2, arg("old_name"), arg("new_name"), arg("context"));
-constexpr auto args_unlink = args(1, arg("filename"), arg("context"));
-constexpr auto args_copy = args(2, arg("source_file"), arg("destination_file"), arg("context"));
-constexpr auto args_umask = args(0, arg("mask"));
-constexpr auto args_fnmatch = args(2, arg("pattern"), arg("filename"), arg("flags"));
-constexpr auto args_get_meta_tags = args(1, arg("filename"), arg("use_include_path"));
-constexpr auto args_link = args(2, arg("target"), arg("link"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_filesystem[] = {
-    function("mkdir", fn_mkdir, args_mkdir),
-    function("rmdir", fn_rmdir, args_rmdir),
-    function("rename", fn_rename, args_rename),
-    function("unlink", fn_unlink, args_unlink),
-    function("copy", fn_copy, args_copy),
-    function("readlink", fn_readlink, only_path),
-    function("linkinfo", fn_linkinfo, only_path),
-    function("symlink", fn_link<true>, args_link),
-    function("link", fn_link<false>, args_link),
-    function("umask", fn_umask, args_umask),
-    function("realpath", fn_realpath, only_path),
-    function("fnmatch", fn_fnmatch, args_fnmatch),
-    function("sys_get_temp_dir", fn_sys_get_temp_dir, no_arguments),
-    function("get_meta_tags", fn_get_meta_tags, args_get_meta_tags),
+    function<"mkdir($pathname, $mode=, $recursive=, $context=)">(fn_mkdir),
+    function<"rmdir($dirname, $context=)">(fn_rmdir),
+    function<"rename($old_name, $new_name, $context=)">(fn_rename),
+    function<"unlink($filename, $context=)">(fn_unlink),
+    function<"copy($source_file, $destination_file, $context=)">(fn_copy),
+    function<"readlink($path)">(fn_readlink),
+    function<"linkinfo($path)">(fn_linkinfo),
+    function<"symlink($target, $link)">(fn_link<true>),
+    function<"link($target, $link)">(fn_link<false>),
+    function<"umask($mask=)">(fn_umask),
+    function<"realpath($path)">(fn_realpath),
+    function<"fnmatch($pattern, $filename, $flags=)">(fn_fnmatch),
+    function<"sys_get_temp_dir()">(fn_sys_get_temp_dir),
+    function<"get_meta_tags($filename, $use_include_path=)">(fn_get_meta_tags),
     function_table_end,
 };

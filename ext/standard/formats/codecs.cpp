@@ -174,11 +174,6 @@ void fn_convert_cyr_string(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(converted);
 }
 
-constexpr auto args_text = args(1, arg("str"));
-constexpr auto args_data = args(1, arg("data"));
-constexpr auto args_base64_decode = args(1, arg("str"), arg("strict"));
-constexpr auto args_convert_cyr_string = args(3, arg("str"), arg("from"), arg("to"));
-
 } // namespace
 
 extern "C" {
@@ -266,13 +261,13 @@ vorn_string* kiv_uudecode(const char* text, size_t length) {
 }
 
 extern const vorn_function_entry kiv_functions_codecs[] = {
-    function("base64_encode", fn_encode<kiv_base64_encode>, args_text),
-    function("base64_decode", fn_base64_decode, args_base64_decode),
-    function("quoted_printable_encode", fn_encode<kiv_quot_print_encode>, args_text),
-    function("quoted_printable_decode", fn_quoted_printable_decode, args_text),
-    function("convert_uuencode", fn_convert_uuencode, args_data),
-    function("convert_uudecode", fn_convert_uudecode, args_data),
-    function("crc32", fn_crc32, args_text),
-    function("convert_cyr_string", fn_convert_cyr_string, args_convert_cyr_string),
+    function<"base64_encode($str)">(fn_encode<kiv_base64_encode>),
+    function<"base64_decode($str, $strict=)">(fn_base64_decode),
+    function<"quoted_printable_encode($str)">(fn_encode<kiv_quot_print_encode>),
+    function<"quoted_printable_decode($str)">(fn_quoted_printable_decode),
+    function<"convert_uuencode($data)">(fn_convert_uuencode),
+    function<"convert_uudecode($data)">(fn_convert_uudecode),
+    function<"crc32($str)">(fn_crc32),
+    function<"convert_cyr_string($str, $from, $to)">(fn_convert_cyr_string),
     function_table_end,
 };

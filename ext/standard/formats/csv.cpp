@@ -191,9 +191,6 @@ void fn_fputcsv(vorn_execute_data* frame, vval* return_value) {
         static_cast<int64_t>(kiv_fputcsv(stream, &list, format.delimiter, format.enclosure, format.escape)));
 }
 
-constexpr auto args_fgetcsv = args(1, arg("handle"), arg("length"), arg("delimiter"), arg("enclosure"), arg("escape"));
-constexpr auto args_fputcsv = args(2, arg("handle"), arg("fields"), arg("delimiter"), arg("enclosure"), arg("escape"));
-
 } // namespace
 
 extern "C" {
@@ -228,7 +225,7 @@ const char* kiv_fgetcsv_line_end(const char* text, size_t length) {
 }
 
 extern const vorn_function_entry kiv_functions_csv[] = {
-    function("fgetcsv", fn_fgetcsv, args_fgetcsv),
-    function("fputcsv", fn_fputcsv, args_fputcsv),
+    function<"fgetcsv($handle, $length=, $delimiter=, $enclosure=, $escape=)">(fn_fgetcsv),
+    function<"fputcsv($handle, $fields, $delimiter=, $enclosure=, $escape=)">(fn_fputcsv),
     function_table_end,
 };

@@ -550,12 +550,6 @@ void fn_strip_tags(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(vorn_string_resize(stripped, length));
 }
 
-constexpr auto args_escape = args(1, arg("string"), arg("quote_style"), arg("encoding"), arg("double_encode"));
-constexpr auto args_htmlspecialchars_decode = args(1, arg("string"), arg("quote_style"));
-constexpr auto args_html_entity_decode = args(1, arg("string"), arg("quote_style"), arg("encoding"));
-constexpr auto args_get_html_translation_table = args(0, arg("table"), arg("quote_style"), arg("encoding"));
-constexpr auto args_strip_tags = args(1, arg("str"), arg("allowable_tags"));
-
 int kiv_html_module_startup(int, int module_number) {
     static constexpr vorn_constant_entry constants[] = {
         {"HTML_SPECIALCHARS", 0},           {"HTML_ENTITIES", 1},
@@ -572,12 +566,12 @@ int kiv_html_module_startup(int, int module_number) {
 } // namespace
 
 extern const vorn_function_entry kiv_functions_html[] = {
-    function("htmlspecialchars", fn_escape<0>, args_escape),
-    function("htmlentities", fn_escape<1>, args_escape),
-    function("htmlspecialchars_decode", fn_htmlspecialchars_decode, args_htmlspecialchars_decode),
-    function("html_entity_decode", fn_html_entity_decode, args_html_entity_decode),
-    function("get_html_translation_table", fn_get_html_translation_table, args_get_html_translation_table),
-    function("strip_tags", fn_strip_tags, args_strip_tags),
+    function<"htmlspecialchars($string, $quote_style=, $encoding=, $double_encode=)">(fn_escape<0>),
+    function<"htmlentities($string, $quote_style=, $encoding=, $double_encode=)">(fn_escape<1>),
+    function<"htmlspecialchars_decode($string, $quote_style=)">(fn_htmlspecialchars_decode),
+    function<"html_entity_decode($string, $quote_style=, $encoding=)">(fn_html_entity_decode),
+    function<"get_html_translation_table($table=, $quote_style=, $encoding=)">(fn_get_html_translation_table),
+    function<"strip_tags($str, $allowable_tags=)">(fn_strip_tags),
     function_table_end,
 };
 

@@ -345,13 +345,10 @@ void fn_unpack(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_pack = args(1, arg("format"), arg("args").rest());
-constexpr auto args_unpack = args(2, arg("format"), arg("input"), arg("offset"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_pack[] = {
-    function("pack", fn_pack, args_pack),
-    function("unpack", fn_unpack, args_unpack),
+    function<"pack($format, ...$args)">(fn_pack),
+    function<"unpack($format, $input, $offset=)">(fn_unpack),
     function_table_end,
 };

@@ -346,11 +346,6 @@ void fn_get_headers(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_close(stream);
 }
 
-constexpr auto args_parse_url = args(1, arg("url"), arg("component"));
-constexpr auto args_text = args(1, arg("str"));
-constexpr auto args_get_headers = args(1, arg("url"), arg("format"), arg("context"));
-constexpr auto args_http_build_query = args(1, arg("formdata"), arg("prefix"), arg("arg_separator"), arg("enc_type"));
-
 } // namespace
 
 extern "C" {
@@ -408,12 +403,12 @@ int kiv_url_encode_hash_ex(vorn_array* table, smart_str* out, const char* number
 }
 
 extern const vorn_function_entry kiv_functions_url[] = {
-    function("parse_url", fn_parse_url, args_parse_url),
-    function("urlencode", fn_encode<false>, args_text),
-    function("urldecode", fn_decode<false>, args_text),
-    function("rawurlencode", fn_encode<true>, args_text),
-    function("rawurldecode", fn_decode<true>, args_text),
-    function("get_headers", fn_get_headers, args_get_headers),
-    function("http_build_query", fn_http_build_query, args_http_build_query),
+    function<"parse_url($url, $component=)">(fn_parse_url),
+    function<"urlencode($str)">(fn_encode<false>),
+    function<"urldecode($str)">(fn_decode<false>),
+    function<"rawurlencode($str)">(fn_encode<true>),
+    function<"rawurldecode($str)">(fn_decode<true>),
+    function<"get_headers($url, $format=, $context=)">(fn_get_headers),
+    function<"http_build_query($formdata, $prefix=, $arg_separator=, $enc_type=)">(fn_http_build_query),
     function_table_end,
 };

@@ -314,70 +314,52 @@ void fn_number_format(vorn_execute_data* frame, vval* return_value) {
                                                         separator.data(), separator.size()));
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_number = args(1, arg("number"));
-constexpr auto args_val = args(1, arg("val"));
-constexpr auto args_round = args(1, arg("number"), arg("precision"), arg("mode"));
-constexpr auto args_atan2 = args(2, arg("y"), arg("x"));
-constexpr auto args_fmod = args(2, arg("x"), arg("y"));
-constexpr auto args_hypot = args(2, arg("num1"), arg("num2"));
-constexpr auto args_pow = args(2, arg("base"), arg("exponent"));
-constexpr auto args_log = args(1, arg("number"), arg("base"));
-constexpr auto args_intdiv = args(2, arg("dividend"), arg("divisor"));
-constexpr auto args_binary = args(1, arg("binary_number"));
-constexpr auto args_hexadecimal = args(1, arg("hexadecimal_number"));
-constexpr auto args_octal = args(1, arg("octal_number"));
-constexpr auto args_decimal = args(1, arg("decimal_number"));
-constexpr auto args_base_convert = args(3, arg("number"), arg("frombase"), arg("tobase"));
-constexpr auto args_number_format =
-    args(1, arg("number"), arg("num_decimal_places"), arg("dec_separator"), arg("thousands_separator"));
-
 } // namespace
 
 double kiv_get_nan() { return __builtin_nan(""); }
 double kiv_get_inf() { return __builtin_inf(); }
 
 extern const vorn_function_entry kiv_functions_math[] = {
-    function("abs", fn_abs, args_number),
-    function("ceil", fn_to_integer<std::ceil>, args_number),
-    function("floor", fn_to_integer<std::floor>, args_number),
-    function("round", fn_round, args_round),
-    function("sin", fn_of_one<std::sin>, args_number),
-    function("cos", fn_of_one<std::cos>, args_number),
-    function("tan", fn_of_one<std::tan>, args_number),
-    function("asin", fn_of_one<std::asin>, args_number),
-    function("acos", fn_of_one<std::acos>, args_number),
-    function("atan", fn_of_one<std::atan>, args_number),
-    function("atanh", fn_of_one<std::atanh>, args_number),
-    function("atan2", fn_of_two<std::atan2>, args_atan2),
-    function("sinh", fn_of_one<std::sinh>, args_number),
-    function("cosh", fn_of_one<std::cosh>, args_number),
-    function("tanh", fn_of_one<std::tanh>, args_number),
-    function("asinh", fn_of_one<std::asinh>, args_number),
-    function("acosh", fn_of_one<std::acosh>, args_number),
-    function("expm1", fn_of_one<std::expm1>, args_number),
-    function("log1p", fn_of_one<std::log1p>, args_number),
-    function("pi", fn_pi, args_none),
-    function("is_finite", fn_test<std::isfinite>, args_val),
-    function("is_nan", fn_test<std::isnan>, args_val),
-    function("is_infinite", fn_test<std::isinf>, args_val),
-    function("pow", fn_pow, args_pow),
-    function("exp", fn_of_one<std::exp>, args_number),
-    function("log", fn_log, args_log),
-    function("log10", fn_of_one<std::log10>, args_number),
-    function("sqrt", fn_of_one<std::sqrt>, args_number),
-    function("hypot", fn_of_two<std::hypot>, args_hypot),
-    function("deg2rad", fn_of_one<to_radians>, args_number),
-    function("rad2deg", fn_of_one<to_degrees>, args_number),
-    function("bindec", fn_from_base<2>, args_binary),
-    function("hexdec", fn_from_base<16>, args_hexadecimal),
-    function("octdec", fn_from_base<8>, args_octal),
-    function("decbin", fn_to_base<2>, args_decimal),
-    function("decoct", fn_to_base<8>, args_decimal),
-    function("dechex", fn_to_base<16>, args_decimal),
-    function("base_convert", fn_base_convert, args_base_convert),
-    function("number_format", fn_number_format, args_number_format),
-    function("fmod", fn_of_two<std::fmod>, args_fmod),
-    function("intdiv", fn_intdiv, args_intdiv),
+    function<"abs($number)">(fn_abs),
+    function<"ceil($number)">(fn_to_integer<std::ceil>),
+    function<"floor($number)">(fn_to_integer<std::floor>),
+    function<"round($number, $precision=, $mode=)">(fn_round),
+    function<"sin($number)">(fn_of_one<std::sin>),
+    function<"cos($number)">(fn_of_one<std::cos>),
+    function<"tan($number)">(fn_of_one<std::tan>),
+    function<"asin($number)">(fn_of_one<std::asin>),
+    function<"acos($number)">(fn_of_one<std::acos>),
+    function<"atan($number)">(fn_of_one<std::atan>),
+    function<"atanh($number)">(fn_of_one<std::atanh>),
+    function<"atan2($y, $x)">(fn_of_two<std::atan2>),
+    function<"sinh($number)">(fn_of_one<std::sinh>),
+    function<"cosh($number)">(fn_of_one<std::cosh>),
+    function<"tanh($number)">(fn_of_one<std::tanh>),
+    function<"asinh($number)">(fn_of_one<std::asinh>),
+    function<"acosh($number)">(fn_of_one<std::acosh>),
+    function<"expm1($number)">(fn_of_one<std::expm1>),
+    function<"log1p($number)">(fn_of_one<std::log1p>),
+    function<"pi()">(fn_pi),
+    function<"is_finite($val)">(fn_test<std::isfinite>),
+    function<"is_nan($val)">(fn_test<std::isnan>),
+    function<"is_infinite($val)">(fn_test<std::isinf>),
+    function<"pow($base, $exponent)">(fn_pow),
+    function<"exp($number)">(fn_of_one<std::exp>),
+    function<"log($number, $base=)">(fn_log),
+    function<"log10($number)">(fn_of_one<std::log10>),
+    function<"sqrt($number)">(fn_of_one<std::sqrt>),
+    function<"hypot($num1, $num2)">(fn_of_two<std::hypot>),
+    function<"deg2rad($number)">(fn_of_one<to_radians>),
+    function<"rad2deg($number)">(fn_of_one<to_degrees>),
+    function<"bindec($binary_number)">(fn_from_base<2>),
+    function<"hexdec($hexadecimal_number)">(fn_from_base<16>),
+    function<"octdec($octal_number)">(fn_from_base<8>),
+    function<"decbin($decimal_number)">(fn_to_base<2>),
+    function<"decoct($decimal_number)">(fn_to_base<8>),
+    function<"dechex($decimal_number)">(fn_to_base<16>),
+    function<"base_convert($number, $frombase, $tobase)">(fn_base_convert),
+    function<"number_format($number, $num_decimal_places=, $dec_separator=, $thousands_separator=)">(fn_number_format),
+    function<"fmod($x, $y)">(fn_of_two<std::fmod>),
+    function<"intdiv($dividend, $divisor)">(fn_intdiv),
     function_table_end,
 };

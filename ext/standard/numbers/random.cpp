@@ -167,12 +167,6 @@ void fn_random_int(vorn_execute_data* frame, vval* return_value) {
     else if (kiv_random_int(min, max, &result, true) == SUCCESS) return_value->set_long(result);
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_rand = args(0, arg("min"), arg("max"));
-constexpr auto args_srand = args(0, arg("seed"), arg("mode"));
-constexpr auto args_random_bytes = args(1, arg("length"));
-constexpr auto args_random_int = args(2, arg("min"), arg("max"));
-
 int start(int type, int module_number) {
     kiv_mt_rand_module_startup(type, module_number);
     kiv_lcg_module_startup(type, module_number);
@@ -275,15 +269,15 @@ int kiv_random_module_shutdown(int, int) {
 }
 
 extern const vorn_function_entry kiv_functions_random[] = {
-    function("rand", fn_rand, args_rand),
-    function("srand", fn_srand, args_srand),
-    function("getrandmax", fn_getrandmax, args_none),
-    function("mt_rand", fn_mt_rand, args_rand),
-    function("mt_srand", fn_srand, args_srand),
-    function("mt_getrandmax", fn_getrandmax, args_none),
-    function("random_bytes", fn_random_bytes, args_random_bytes),
-    function("random_int", fn_random_int, args_random_int),
-    function("lcg_value", fn_lcg_value, args_none),
+    function<"rand($min=, $max=)">(fn_rand),
+    function<"srand($seed=, $mode=)">(fn_srand),
+    function<"getrandmax()">(fn_getrandmax),
+    function<"mt_rand($min=, $max=)">(fn_mt_rand),
+    function<"mt_srand($seed=, $mode=)">(fn_srand),
+    function<"mt_getrandmax()">(fn_getrandmax),
+    function<"random_bytes($length)">(fn_random_bytes),
+    function<"random_int($min, $max)">(fn_random_int),
+    function<"lcg_value()">(fn_lcg_value),
     function_table_end,
 };
 extern const kiv_submodule kiv_submodule_random = {

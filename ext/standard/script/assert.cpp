@@ -191,9 +191,6 @@ void fn_assert_options(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_assert = args(1, arg("assertion"), arg("description"));
-constexpr auto args_assert_options = args(1, arg("what"), arg("value"));
-
 // ---- start and end ----
 
 int kiv_assert_module_startup(int, int module_number) {
@@ -247,7 +244,7 @@ extern const kiv_submodule kiv_submodule_assert = {
 };
 
 extern const vorn_function_entry kiv_functions_assert[] = {
-    function("assert", fn_assert, args_assert),
-    function("assert_options", fn_assert_options, args_assert_options),
+    function<"assert($assertion, $description=)">(fn_assert),
+    function<"assert_options($what, $value=)">(fn_assert_options),
     function_table_end,
 };

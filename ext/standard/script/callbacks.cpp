@@ -191,10 +191,6 @@ void fn_unregister_tick_function(vorn_execute_data* frame, vval*) {
     vorn_llist_del_element(basic_globals.tick_functions, callable, is_wanted_tick_function);
 }
 
-constexpr auto args_call = args(1, arg("function_name"), arg("parameters").rest());
-constexpr auto args_call_array = args(2, arg("function_name"), arg("parameters"));
-constexpr auto args_callable = args(1, arg("function_name"));
-
 } // namespace
 
 // Nothing is being serialized any more, whatever a fatal error cut short.
@@ -231,12 +227,12 @@ bool append_user_shutdown_function(const kiv_shutdown_function_entry* entry) {
 }
 
 extern const vorn_function_entry kiv_functions_callbacks[] = {
-    function("call_user_func", fn_call<false>, args_call),
-    function("call_user_func_array", fn_call_array<false>, args_call_array),
-    function("forward_static_call", fn_call<true>, args_call),
-    function("forward_static_call_array", fn_call_array<true>, args_call_array),
-    function("register_shutdown_function", fn_register_shutdown_function, args_call),
-    function("register_tick_function", fn_register_tick_function, args_call),
-    function("unregister_tick_function", fn_unregister_tick_function, args_callable),
+    function<"call_user_func($function_name, ...$parameters)">(fn_call<false>),
+    function<"call_user_func_array($function_name, $parameters)">(fn_call_array<false>),
+    function<"forward_static_call($function_name, ...$parameters)">(fn_call<true>),
+    function<"forward_static_call_array($function_name, $parameters)">(fn_call_array<true>),
+    function<"register_shutdown_function($function_name, ...$parameters)">(fn_register_shutdown_function),
+    function<"register_tick_function($function_name, ...$parameters)">(fn_register_tick_function),
+    function<"unregister_tick_function($function_name)">(fn_unregister_tick_function),
     function_table_end,
 };

@@ -276,18 +276,6 @@ void fn_strip_whitespace(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_varname = args(1, arg("varname"));
-constexpr auto args_ini_get_all = args(0, arg("extension"), arg("details"));
-constexpr auto args_ini_set = args(2, arg("varname"), arg("newvalue"));
-constexpr auto args_set_include_path = args(1, arg("new_include_path"));
-constexpr auto args_get_cfg_var = args(1, arg("option_name"));
-constexpr auto args_parse_ini_file = args(1, arg("filename"), arg("process_sections"), arg("scanner_mode"));
-constexpr auto args_parse_ini_string = args(1, arg("ini_string"), arg("process_sections"), arg("scanner_mode"));
-constexpr auto args_highlight_file = args(1, arg("file_name"), arg("return"));
-constexpr auto args_highlight_string = args(1, arg("string"), arg("return"));
-constexpr auto args_file_name = args(1, arg("file_name"));
-
 } // namespace
 
 void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
@@ -302,20 +290,20 @@ void kiv_get_highlight_struct(vorn_highlight_colors* colors) {
 }
 
 extern const vorn_function_entry kiv_functions_config[] = {
-    function("ini_get", fn_ini_get, args_varname),
-    function("ini_get_all", fn_ini_get_all, args_ini_get_all),
-    function("ini_set", fn_ini_set, args_ini_set),
-    function("ini_alter", fn_ini_set, args_ini_set),
-    function("ini_restore", fn_ini_restore, args_varname),
-    function("get_include_path", fn_get_include_path, args_none),
-    function("set_include_path", fn_set_include_path, args_set_include_path),
-    function("restore_include_path", fn_restore_include_path, args_none),
-    function("get_cfg_var", fn_get_cfg_var, args_get_cfg_var),
-    function("parse_ini_file", fn_parse_ini_file, args_parse_ini_file),
-    function("parse_ini_string", fn_parse_ini_string, args_parse_ini_string),
-    function("highlight_file", fn_highlight_file, args_highlight_file),
-    function("show_source", fn_highlight_file, args_highlight_file),
-    function("highlight_string", fn_highlight_string, args_highlight_string),
-    function("kiv_strip_whitespace", fn_strip_whitespace, args_file_name),
+    function<"ini_get($varname)">(fn_ini_get),
+    function<"ini_get_all($extension=, $details=)">(fn_ini_get_all),
+    function<"ini_set($varname, $newvalue)">(fn_ini_set),
+    function<"ini_alter($varname, $newvalue)">(fn_ini_set),
+    function<"ini_restore($varname)">(fn_ini_restore),
+    function<"get_include_path()">(fn_get_include_path),
+    function<"set_include_path($new_include_path)">(fn_set_include_path),
+    function<"restore_include_path()">(fn_restore_include_path),
+    function<"get_cfg_var($option_name)">(fn_get_cfg_var),
+    function<"parse_ini_file($filename, $process_sections=, $scanner_mode=)">(fn_parse_ini_file),
+    function<"parse_ini_string($ini_string, $process_sections=, $scanner_mode=)">(fn_parse_ini_string),
+    function<"highlight_file($file_name, $return=)">(fn_highlight_file),
+    function<"show_source($file_name, $return=)">(fn_highlight_file),
+    function<"highlight_string($string, $return=)">(fn_highlight_string),
+    function<"kiv_strip_whitespace($file_name)">(fn_strip_whitespace),
     function_table_end,
 };

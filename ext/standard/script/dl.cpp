@@ -20,8 +20,6 @@ void fn_dl(vorn_execute_data* frame, vval* return_value) {
     kiv_dl(filename->bytes, MODULE_TEMPORARY, return_value, 0);
 }
 
-constexpr auto args_dl = args(1, arg("extension_filename"));
-
 } // namespace
 
 extern "C" {
@@ -32,7 +30,7 @@ void kiv_dl(const char* filename, int type, vval* return_value, int start_now) {
 
 void kiv_dl_module_info() { kiv_info_print_table_row(2, "Dynamic Library Support", "enabled"); }
 
-const vorn_function_entry kiv_dl_functions[] = {function("dl", fn_dl, args_dl), function_table_end};
+const vorn_function_entry kiv_dl_functions[] = {function<"dl($extension_filename)">(fn_dl), function_table_end};
 }
 
 extern const kiv_submodule kiv_submodule_dl = {.name = "dl", .info = [](vorn_module_entry*) { kiv_dl_module_info(); }};

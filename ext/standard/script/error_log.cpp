@@ -40,9 +40,6 @@ void fn_error_log(vorn_execute_data* frame, vval* return_value) {
                                              destination.data(), headers.data()) == SUCCESS);
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_error_log = args(1, arg("message"), arg("message_type"), arg("destination"), arg("extra_headers"));
-
 } // namespace
 
 int _kiv_error_log(int target, const char* message, const char* destination, const char* headers) {
@@ -70,8 +67,8 @@ int _kiv_error_log_ex(int target, const char* message, size_t length, const char
 }
 
 extern const vorn_function_entry kiv_functions_error_log[] = {
-    function("error_get_last", fn_error_get_last, args_none),
-    function("error_clear_last", fn_error_clear_last, args_none),
-    function("error_log", fn_error_log, args_error_log),
+    function<"error_get_last()">(fn_error_get_last),
+    function<"error_clear_last()">(fn_error_clear_last),
+    function<"error_log($message, $message_type=, $destination=, $extra_headers=)">(fn_error_log),
     function_table_end,
 };

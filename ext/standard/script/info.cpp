@@ -333,12 +333,6 @@ void fn_kiv_ini_loaded_file(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) set_text_or_false(return_value, kiv_ini_opened_path);
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_kivinfo = args(0, arg("what"));
-constexpr auto args_kivcredits = args(0, arg("flag"));
-constexpr auto args_kivversion = args(0, arg("extension"));
-constexpr auto args_kiv_uname = args(0, arg("mode"));
-
 } // namespace
 
 extern "C" {
@@ -487,12 +481,12 @@ int kiv_info_module_startup(int, int module_number) {
 extern const kiv_submodule kiv_submodule_info = {.name = "info", .startup = kiv_info_module_startup};
 
 extern const vorn_function_entry kiv_functions_info[] = {
-    function("kivinfo", fn_kivinfo, args_kivinfo),
-    function("kivversion", fn_kivversion, args_kivversion),
-    function("kivcredits", fn_kivcredits, args_kivcredits),
-    function("kiv_zovu_name", fn_kiv_zovu_name, args_none),
-    function("kiv_uname", fn_kiv_uname, args_kiv_uname),
-    function("kiv_ini_scanned_files", fn_kiv_ini_scanned_files, args_none),
-    function("kiv_ini_loaded_file", fn_kiv_ini_loaded_file, args_none),
+    function<"kivinfo($what=)">(fn_kivinfo),
+    function<"kivversion($extension=)">(fn_kivversion),
+    function<"kivcredits($flag=)">(fn_kivcredits),
+    function<"kiv_zovu_name()">(fn_kiv_zovu_name),
+    function<"kiv_uname($mode=)">(fn_kiv_uname),
+    function<"kiv_ini_scanned_files()">(fn_kiv_ini_scanned_files),
+    function<"kiv_ini_loaded_file()">(fn_kiv_ini_loaded_file),
     function_table_end,
 };

@@ -37,17 +37,10 @@ void fn_false(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_false();
 }
 
-constexpr auto args_constant = args(1, arg("const_name"));
-constexpr auto args_print_r = args(1, arg("var"), arg("return"));
-constexpr auto args_none = args(0);
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_inspection[] = {
-    function("constant", fn_constant, args_constant),
-    function("print_r", fn_print_r, args_print_r),
-    function("get_current_user", fn_get_current_user, args_none),
-    function("get_magic_quotes_gpc", fn_false, args_none),
-    function("get_magic_quotes_runtime", fn_false, args_none),
-    function_table_end,
+    function<"constant($const_name)">(fn_constant),      function<"print_r($var, $return=)">(fn_print_r),
+    function<"get_current_user()">(fn_get_current_user), function<"get_magic_quotes_gpc()">(fn_false),
+    function<"get_magic_quotes_runtime()">(fn_false),    function_table_end,
 };

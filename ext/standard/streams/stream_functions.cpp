@@ -413,58 +413,40 @@ void fn_set_chunk_size(vorn_execute_data* frame, vval* return_value) {
 
 // ---- the table ----
 
-constexpr auto no_arguments = args(0);
-constexpr auto args_context_create = args(0, arg("options"), arg("params"));
-constexpr auto only_context = args(1, arg("stream_or_context"));
-constexpr auto args_context_set_option =
-    args(2, arg("stream_or_context"), arg("wrappername"), arg("optionname"), arg("value"));
-constexpr auto args_context_set_params = args(2, arg("stream_or_context"), arg("options"));
-constexpr auto args_context_get_default = args(0, arg("options"));
-constexpr auto args_context_set_default = args(1, arg("options"));
-constexpr auto args_filter = args(2, arg("stream"), arg("filtername"), arg("read_write"), arg("filterparams"));
-constexpr auto args_filter_remove = args(1, arg("stream_filter"));
-constexpr auto args_get_contents = args(1, arg("source"), arg("maxlen"), arg("offset"));
-constexpr auto args_copy_to_stream = args(2, arg("source"), arg("dest"), arg("maxlen"), arg("pos"));
-constexpr auto args_get_line = args(2, arg("stream"), arg("maxlen"), arg("ending"));
-constexpr auto only_fp = args(1, arg("fp"));
-constexpr auto only_stream = args(1, arg("stream"));
-constexpr auto only_filename = args(1, arg("filename"));
-constexpr auto args_set_blocking = args(2, arg("socket"), arg("mode"));
-constexpr auto args_set_timeout = args(2, arg("stream"), arg("seconds"), arg("microseconds"));
-constexpr auto args_set_buffer = args(2, arg("fp"), arg("buffer"));
-constexpr auto args_set_chunk_size = args(2, arg("fp"), arg("chunk_size"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_streams[] = {
-    function("stream_context_create", fn_context_create, args_context_create),
-    function("stream_context_get_options", fn_context_get_options, only_context),
-    function("stream_context_set_option", fn_context_set_option, args_context_set_option),
-    function("stream_context_set_params", fn_context_set_params, args_context_set_params),
-    function("stream_context_get_params", fn_context_get_params, only_context),
-    function("stream_context_get_default", fn_context_default<false>, args_context_get_default),
-    function("stream_context_set_default", fn_context_default<true>, args_context_set_default),
-    function("stream_filter_prepend", kiv_stream_filter_attach<kiv_stream_filter_prepend_ex>, args_filter),
-    function("stream_filter_append", kiv_stream_filter_attach<kiv_stream_filter_append_ex>, args_filter),
-    function("stream_filter_remove", fn_filter_remove, args_filter_remove),
-    function("stream_get_contents", fn_get_contents, args_get_contents),
-    function("stream_copy_to_stream", fn_copy_to_stream, args_copy_to_stream),
-    function("stream_get_line", fn_get_line, args_get_line),
-    function("stream_get_meta_data", fn_get_meta_data, only_fp),
-    function("socket_get_status", fn_get_meta_data, only_fp),
-    function("stream_get_wrappers", fn_get_names<_kiv_stream_get_url_stream_wrappers_hash>, no_arguments),
-    function("stream_get_transports", fn_get_names<kiv_stream_xport_get_hash>, no_arguments),
-    function("stream_resolve_include_path", fn_resolve_include_path, only_filename),
-    function("stream_is_local", fn_is_local, only_stream),
-    function("stream_supports_lock", fn_supports_lock, only_stream),
-    function("stream_isatty", fn_isatty, only_stream),
-    function("stream_set_blocking", fn_set_blocking, args_set_blocking),
-    function("socket_set_blocking", fn_set_blocking, args_set_blocking),
-    function("stream_set_timeout", fn_set_timeout, args_set_timeout),
-    function("socket_set_timeout", fn_set_timeout, args_set_timeout),
-    function("stream_set_write_buffer", fn_set_buffer<STREAM_OPTION_WRITE_BUFFER>, args_set_buffer),
-    function("set_file_buffer", fn_set_buffer<STREAM_OPTION_WRITE_BUFFER>, args_set_buffer),
-    function("stream_set_read_buffer", fn_set_buffer<STREAM_OPTION_READ_BUFFER>, args_set_buffer),
-    function("stream_set_chunk_size", fn_set_chunk_size, args_set_chunk_size),
+    function<"stream_context_create($options=, $params=)">(fn_context_create),
+    function<"stream_context_get_options($stream_or_context)">(fn_context_get_options),
+    function<"stream_context_set_option($stream_or_context, $wrappername, $optionname=, $value=)">(
+        fn_context_set_option),
+    function<"stream_context_set_params($stream_or_context, $options)">(fn_context_set_params),
+    function<"stream_context_get_params($stream_or_context)">(fn_context_get_params),
+    function<"stream_context_get_default($options=)">(fn_context_default<false>),
+    function<"stream_context_set_default($options)">(fn_context_default<true>),
+    function<"stream_filter_prepend($stream, $filtername, $read_write=, $filterparams=)">(
+        kiv_stream_filter_attach<kiv_stream_filter_prepend_ex>),
+    function<"stream_filter_append($stream, $filtername, $read_write=, $filterparams=)">(
+        kiv_stream_filter_attach<kiv_stream_filter_append_ex>),
+    function<"stream_filter_remove($stream_filter)">(fn_filter_remove),
+    function<"stream_get_contents($source, $maxlen=, $offset=)">(fn_get_contents),
+    function<"stream_copy_to_stream($source, $dest, $maxlen=, $pos=)">(fn_copy_to_stream),
+    function<"stream_get_line($stream, $maxlen, $ending=)">(fn_get_line),
+    function<"stream_get_meta_data($fp)">(fn_get_meta_data),
+    function<"socket_get_status($fp)">(fn_get_meta_data),
+    function<"stream_get_wrappers()">(fn_get_names<_kiv_stream_get_url_stream_wrappers_hash>),
+    function<"stream_get_transports()">(fn_get_names<kiv_stream_xport_get_hash>),
+    function<"stream_resolve_include_path($filename)">(fn_resolve_include_path),
+    function<"stream_is_local($stream)">(fn_is_local),
+    function<"stream_supports_lock($stream)">(fn_supports_lock),
+    function<"stream_isatty($stream)">(fn_isatty),
+    function<"stream_set_blocking($socket, $mode)">(fn_set_blocking),
+    function<"socket_set_blocking($socket, $mode)">(fn_set_blocking),
+    function<"stream_set_timeout($stream, $seconds, $microseconds=)">(fn_set_timeout),
+    function<"socket_set_timeout($stream, $seconds, $microseconds=)">(fn_set_timeout),
+    function<"stream_set_write_buffer($fp, $buffer)">(fn_set_buffer<STREAM_OPTION_WRITE_BUFFER>),
+    function<"set_file_buffer($fp, $buffer)">(fn_set_buffer<STREAM_OPTION_WRITE_BUFFER>),
+    function<"stream_set_read_buffer($fp, $buffer)">(fn_set_buffer<STREAM_OPTION_READ_BUFFER>),
+    function<"stream_set_chunk_size($fp, $chunk_size)">(fn_set_chunk_size),
     function_table_end,
 };

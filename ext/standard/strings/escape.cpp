@@ -68,9 +68,6 @@ void fn_quotemeta(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_string(finish(quoted, to));
 }
 
-constexpr auto args_str = args(1, arg("str"));
-constexpr auto args_addcslashes = args(2, arg("str"), arg("charlist"));
-
 } // namespace
 
 extern "C" {
@@ -150,10 +147,10 @@ void kiv_stripcslashes(vorn_string* text) {
 }
 
 extern const vorn_function_entry kiv_functions_string_escape[] = {
-    function("addslashes", fn_addslashes, args_str),
-    function("stripslashes", fn_strip<kiv_stripslashes>, args_str),
-    function("addcslashes", fn_addcslashes, args_addcslashes),
-    function("stripcslashes", fn_strip<kiv_stripcslashes>, args_str),
-    function("quotemeta", fn_quotemeta, args_str),
+    function<"addslashes($str)">(fn_addslashes),
+    function<"stripslashes($str)">(fn_strip<kiv_stripslashes>),
+    function<"addcslashes($str, $charlist)">(fn_addcslashes),
+    function<"stripcslashes($str)">(fn_strip<kiv_stripcslashes>),
+    function<"quotemeta($str)">(fn_quotemeta),
     function_table_end,
 };

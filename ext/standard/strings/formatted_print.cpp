@@ -286,19 +286,14 @@ template <target To, bool InArray> void fn_printf(vorn_execute_data* frame, vval
     return_value->set_long(static_cast<int64_t>(length));
 }
 
-constexpr auto args_printf = args(1, arg("format"), arg("args").rest());
-constexpr auto args_vprintf = args(2, arg("format"), arg("args"));
-constexpr auto args_fprintf = args(2, arg("stream"), arg("format"), arg("args").rest());
-constexpr auto args_vfprintf = args(3, arg("stream"), arg("format"), arg("args"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_formatted_print[] = {
-    function("sprintf", fn_printf<target::RESULT, false>, args_printf),
-    function("printf", fn_printf<target::OUTPUT, false>, args_printf),
-    function("vprintf", fn_printf<target::OUTPUT, true>, args_vprintf),
-    function("vsprintf", fn_printf<target::RESULT, true>, args_vprintf),
-    function("fprintf", fn_printf<target::STREAM, false>, args_fprintf),
-    function("vfprintf", fn_printf<target::STREAM, true>, args_vfprintf),
+    function<"sprintf($format, ...$args)">(fn_printf<target::RESULT, false>),
+    function<"printf($format, ...$args)">(fn_printf<target::OUTPUT, false>),
+    function<"vprintf($format, $args)">(fn_printf<target::OUTPUT, true>),
+    function<"vsprintf($format, $args)">(fn_printf<target::RESULT, true>),
+    function<"fprintf($stream, $format, ...$args)">(fn_printf<target::STREAM, false>),
+    function<"vfprintf($stream, $format, $args)">(fn_printf<target::STREAM, true>),
     function_table_end,
 };

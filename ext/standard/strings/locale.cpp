@@ -191,13 +191,6 @@ void fn_utf8_decode(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(vorn_string_resize(decoded, static_cast<size_t>(to - decoded->bytes)));
 }
 
-constexpr auto args_setlocale = args(2, arg("category"), arg("locales").rest());
-constexpr auto args_none = args(0);
-constexpr auto args_nl_langinfo = args(1, arg("item"));
-constexpr auto args_strcoll = args(2, arg("str1"), arg("str2"));
-constexpr auto args_money_format = args(2, arg("format"), arg("value"));
-constexpr auto args_data = args(1, arg("data"));
-
 int kiv_nl_langinfo_module_startup(int, int module_number) {
     vorn_register_constants(langinfo_items, module_number);
     return SUCCESS;
@@ -206,10 +199,14 @@ int kiv_nl_langinfo_module_startup(int, int module_number) {
 } // namespace
 
 extern const vorn_function_entry kiv_functions_locale[] = {
-    function("setlocale", fn_setlocale, args_setlocale),          function("localeconv", fn_localeconv, args_none),
-    function("nl_langinfo", fn_nl_langinfo, args_nl_langinfo),    function("strcoll", fn_strcoll, args_strcoll),
-    function("money_format", fn_money_format, args_money_format), function("utf8_encode", fn_utf8_encode, args_data),
-    function("utf8_decode", fn_utf8_decode, args_data),           function_table_end,
+    function<"setlocale($category, ...$locales+)">(fn_setlocale),
+    function<"localeconv()">(fn_localeconv),
+    function<"nl_langinfo($item)">(fn_nl_langinfo),
+    function<"strcoll($str1, $str2)">(fn_strcoll),
+    function<"money_format($format, $value)">(fn_money_format),
+    function<"utf8_encode($data)">(fn_utf8_encode),
+    function<"utf8_decode($data)">(fn_utf8_decode),
+    function_table_end,
 };
 
 extern const kiv_submodule kiv_submodule_locale = {.name = "nl_langinfo", .startup = kiv_nl_langinfo_module_startup};

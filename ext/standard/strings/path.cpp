@@ -60,10 +60,6 @@ void fn_pathinfo(vorn_execute_data* frame, vval* return_value) {
     vval_release(&parts);
 }
 
-constexpr auto args_basename = args(1, arg("path"), arg("suffix"));
-constexpr auto args_dirname = args(1, arg("path"), arg("levels"));
-constexpr auto args_pathinfo = args(1, arg("path"), arg("options"));
-
 } // namespace
 
 extern "C" {
@@ -81,8 +77,8 @@ size_t kiv_dirname(char* path, size_t length) { return vorn_dirname(path, length
 }
 
 extern const vorn_function_entry kiv_functions_string_path[] = {
-    function("basename", fn_basename, args_basename),
-    function("dirname", fn_dirname, args_dirname),
-    function("pathinfo", fn_pathinfo, args_pathinfo),
+    function<"basename($path, $suffix=)">(fn_basename),
+    function<"dirname($path, $levels=)">(fn_dirname),
+    function<"pathinfo($path, $options=)">(fn_pathinfo),
     function_table_end,
 };

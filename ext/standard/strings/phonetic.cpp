@@ -239,11 +239,6 @@ template <int fold_case> void fn_natural_compare(vorn_execute_data* frame, vval*
     return_value->set_long(strnatcmp_ex(a.data(), a.size(), b.data(), b.size(), fold_case));
 }
 
-constexpr auto args_metaphone = args(1, arg("text"), arg("phones"));
-constexpr auto args_soundex = args(1, arg("str"));
-constexpr auto args_levenshtein = args(2, arg("str1"), arg("str2"), arg("cost_ins"), arg("cost_rep"), arg("cost_del"));
-constexpr auto args_natural_compare = args(2, arg("s1"), arg("s2"));
-
 } // namespace
 
 int strnatcmp_ex(const char* a_text, size_t a_length, const char* b_text, size_t b_length, int fold_case) {
@@ -274,10 +269,10 @@ int strnatcmp_ex(const char* a_text, size_t a_length, const char* b_text, size_t
 }
 
 extern const vorn_function_entry kiv_functions_phonetic[] = {
-    function("soundex", fn_soundex, args_soundex),
-    function("metaphone", fn_metaphone, args_metaphone),
-    function("levenshtein", fn_levenshtein, args_levenshtein),
-    function("strnatcmp", fn_natural_compare<0>, args_natural_compare),
-    function("strnatcasecmp", fn_natural_compare<1>, args_natural_compare),
+    function<"soundex($str)">(fn_soundex),
+    function<"metaphone($text, $phones=)">(fn_metaphone),
+    function<"levenshtein($str1, $str2, $cost_ins=, $cost_rep=, $cost_del=)">(fn_levenshtein),
+    function<"strnatcmp($s1, $s2)">(fn_natural_compare<0>),
+    function<"strnatcasecmp($s1, $s2)">(fn_natural_compare<1>),
     function_table_end,
 };

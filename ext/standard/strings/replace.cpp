@@ -417,11 +417,6 @@ template <bool with_tags> void kiv_hebrew_reverse(vorn_execute_data* frame, vval
     return_value->set_string(lines);
 }
 
-constexpr auto args_replace = args(3, arg("search"), arg("replace"), arg("subject"), arg("replace_count").ref());
-constexpr auto args_substr_replace = args(3, arg("str"), arg("replace"), arg("start"), arg("length"));
-constexpr auto args_strtr = args(2, arg("str"), arg("from"), arg("to"));
-constexpr auto args_hebrew = args(1, arg("str"), arg("max_chars_per_line"));
-
 } // namespace
 
 extern "C" {
@@ -440,11 +435,11 @@ vorn_string* kiv_str_to_str(const char* haystack, size_t length, const char* nee
 }
 
 extern const vorn_function_entry kiv_functions_string_replace[] = {
-    function("strtr", fn_strtr, args_strtr),
-    function("str_replace", kiv_replace_common<true>, args_replace),
-    function("str_ireplace", kiv_replace_common<false>, args_replace),
-    function("substr_replace", fn_substr_replace, args_substr_replace),
-    function("hebrev", kiv_hebrew_reverse<false>, args_hebrew),
-    function("hebrevc", kiv_hebrew_reverse<true>, args_hebrew),
+    function<"strtr($str, $from, $to=)">(fn_strtr),
+    function<"str_replace($search, $replace, $subject, &$replace_count=)">(kiv_replace_common<true>),
+    function<"str_ireplace($search, $replace, $subject, &$replace_count=)">(kiv_replace_common<false>),
+    function<"substr_replace($str, $replace, $start, $length=)">(fn_substr_replace),
+    function<"hebrev($str, $max_chars_per_line=)">(kiv_hebrew_reverse<false>),
+    function<"hebrevc($str, $max_chars_per_line=)">(kiv_hebrew_reverse<true>),
     function_table_end,
 };

@@ -326,18 +326,6 @@ int compare_naturally(vval* result, vval* op1, vval* op2, int fold_case) {
     return SUCCESS;
 }
 
-constexpr auto args_position = args(2, arg("haystack"), arg("needle"), arg("offset"));
-constexpr auto args_part_at = args(2, arg("haystack"), arg("needle"), arg("part"));
-constexpr auto args_strrchr = args(2, arg("haystack"), arg("needle"));
-constexpr auto args_strpbrk = args(2, arg("haystack"), arg("char_list"));
-constexpr auto args_span = args(2, arg("str"), arg("mask"), arg("start"), arg("len"));
-constexpr auto args_substr_count = args(2, arg("haystack"), arg("needle"), arg("offset"), arg("length"));
-constexpr auto args_substr_compare =
-    args(3, arg("main_str"), arg("str"), arg("offset"), arg("length"), arg("case_sensitivity"));
-constexpr auto args_similar_text = args(2, arg("str1"), arg("str2"), arg("percent").ref());
-constexpr auto args_count_chars = args(1, arg("input"), arg("mode"));
-constexpr auto args_str_word_count = args(1, arg("str"), arg("format"), arg("charlist"));
-
 } // namespace
 
 // Tests 16 places at once for the needle's first and last byte. Unlike memmem it has nothing to prepare, which counts
@@ -407,21 +395,21 @@ int string_natural_case_compare_function(vval* result, vval* op1, vval* op2) {
 }
 
 extern const vorn_function_entry kiv_functions_string_search[] = {
-    function("strspn", fn_span<kiv_strspn>, args_span),
-    function("strcspn", fn_span<kiv_strcspn>, args_span),
-    function("strpos", fn_strpos, args_position),
-    function("stripos", fn_stripos, args_position),
-    function("strrpos", fn_last_position<false>, args_position),
-    function("strripos", fn_last_position<true>, args_position),
-    function("strstr", fn_part_at<find_first>, args_part_at),
-    function("strchr", fn_part_at<find_first>, args_part_at),
-    function("stristr", fn_part_at<find_first_folded>, args_part_at),
-    function("strrchr", fn_strrchr, args_strrchr),
-    function("strpbrk", fn_strpbrk, args_strpbrk),
-    function("substr_count", fn_substr_count, args_substr_count),
-    function("substr_compare", fn_substr_compare, args_substr_compare),
-    function("similar_text", fn_similar_text, args_similar_text),
-    function("count_chars", fn_count_chars, args_count_chars),
-    function("str_word_count", fn_str_word_count, args_str_word_count),
+    function<"strspn($str, $mask, $start=, $len=)">(fn_span<kiv_strspn>),
+    function<"strcspn($str, $mask, $start=, $len=)">(fn_span<kiv_strcspn>),
+    function<"strpos($haystack, $needle, $offset=)">(fn_strpos),
+    function<"stripos($haystack, $needle, $offset=)">(fn_stripos),
+    function<"strrpos($haystack, $needle, $offset=)">(fn_last_position<false>),
+    function<"strripos($haystack, $needle, $offset=)">(fn_last_position<true>),
+    function<"strstr($haystack, $needle, $part=)">(fn_part_at<find_first>),
+    function<"strchr($haystack, $needle, $part=)">(fn_part_at<find_first>),
+    function<"stristr($haystack, $needle, $part=)">(fn_part_at<find_first_folded>),
+    function<"strrchr($haystack, $needle)">(fn_strrchr),
+    function<"strpbrk($haystack, $char_list)">(fn_strpbrk),
+    function<"substr_count($haystack, $needle, $offset=, $length=)">(fn_substr_count),
+    function<"substr_compare($main_str, $str, $offset, $length=, $case_sensitivity=)">(fn_substr_compare),
+    function<"similar_text($str1, $str2, &$percent=)">(fn_similar_text),
+    function<"count_chars($input, $mode=)">(fn_count_chars),
+    function<"str_word_count($str, $format=, $charlist=)">(fn_str_word_count),
     function_table_end,
 };

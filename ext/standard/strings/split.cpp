@@ -259,18 +259,6 @@ void fn_parse_str(vorn_execute_data* frame, vval*) {
         vorn_throw_error(nullptr, "Cannot re-assign $this");
 }
 
-constexpr auto args_explode = args(2, arg("separator"), arg("str"), arg("limit"));
-constexpr auto args_implode = args(1, arg("glue"), arg("pieces"));
-constexpr auto args_strtok = args(1, arg("str"), arg("token"));
-constexpr auto args_wordwrap = args(1, arg("str"), arg("width"), arg("break"), arg("cut"));
-constexpr auto args_str_pad = args(2, arg("input"), arg("pad_length"), arg("pad_string"), arg("pad_type"));
-constexpr auto args_str_split = args(1, arg("str"), arg("split_length"));
-constexpr auto args_substr = args(2, arg("str"), arg("start"), arg("length"));
-constexpr auto args_str_shuffle = args(1, arg("str"));
-constexpr auto args_str_getcsv = args(1, arg("string"), arg("delimiter"), arg("enclosure"), arg("escape"));
-constexpr auto args_sscanf = args(2, arg("str"), arg("format"), arg("vars").ref().rest());
-constexpr auto args_parse_str = args(1, arg("encoded_string"), arg("result").ref());
-
 } // namespace
 
 extern "C" {
@@ -318,17 +306,17 @@ void kiv_implode(const vorn_string* glue, vval* pieces, vval* result) {
 }
 
 extern const vorn_function_entry kiv_functions_string_split[] = {
-    function("explode", fn_explode, args_explode),
-    function("implode", fn_implode, args_implode),
-    function("join", fn_implode, args_implode),
-    function("strtok", fn_strtok, args_strtok),
-    function("wordwrap", fn_wordwrap, args_wordwrap),
-    function("str_pad", fn_str_pad, args_str_pad),
-    function("str_split", fn_str_split, args_str_split),
-    function("substr", fn_substr, args_substr),
-    function("str_shuffle", fn_str_shuffle, args_str_shuffle),
-    function("str_getcsv", fn_str_getcsv, args_str_getcsv),
-    function("sscanf", fn_sscanf, args_sscanf),
-    function("parse_str", fn_parse_str, args_parse_str),
+    function<"explode($separator, $str, $limit=)">(fn_explode),
+    function<"implode($glue, $pieces=)">(fn_implode),
+    function<"join($glue, $pieces=)">(fn_implode),
+    function<"strtok($str, $token=)">(fn_strtok),
+    function<"wordwrap($str, $width=, $break=, $cut=)">(fn_wordwrap),
+    function<"str_pad($input, $pad_length, $pad_string=, $pad_type=)">(fn_str_pad),
+    function<"str_split($str, $split_length=)">(fn_str_split),
+    function<"substr($str, $start, $length=)">(fn_substr),
+    function<"str_shuffle($str)">(fn_str_shuffle),
+    function<"str_getcsv($string, $delimiter=, $enclosure=, $escape=)">(fn_str_getcsv),
+    function<"sscanf($str, $format, &...$vars)">(fn_sscanf),
+    function<"parse_str($encoded_string, &$result=)">(fn_parse_str),
     function_table_end,
 };

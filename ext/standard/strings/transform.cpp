@@ -236,16 +236,6 @@ int kiv_string_module_startup(int, int module_number) {
     return SUCCESS;
 }
 
-constexpr auto args_trim = args(1, arg("str"), arg("character_mask"));
-constexpr auto args_str = args(1, arg("str"));
-constexpr auto args_ucwords = args(1, arg("str"), arg("delimiters"));
-constexpr auto args_ord = args(1, arg("character"));
-constexpr auto args_chr = args(1, arg("codepoint"));
-constexpr auto args_data = args(1, arg("data"));
-constexpr auto args_str_repeat = args(2, arg("input"), arg("mult"));
-constexpr auto args_chunk_split = args(1, arg("str"), arg("chunklen"), arg("ending"));
-constexpr auto args_nl2br = args(1, arg("str"), arg("is_xhtml"));
-
 } // namespace
 
 kiv_byte_set kiv_parse_char_list(std::string_view list) {
@@ -293,24 +283,24 @@ vorn_string* kiv_string_tolower(vorn_string* text) { return map_case<to_lower>(t
 }
 
 extern const vorn_function_entry kiv_functions_string_transform[] = {
-    function("bin2hex", fn_of_string<encode_hex>, args_data),
-    function("hex2bin", fn_hex2bin, args_data),
-    function("trim", fn_trim<KIV_TRIM_BOTH>, args_trim),
-    function("rtrim", fn_trim<KIV_TRIM_RIGHT>, args_trim),
-    function("chop", fn_trim<KIV_TRIM_RIGHT>, args_trim),
-    function("ltrim", fn_trim<KIV_TRIM_LEFT>, args_trim),
-    function("strtoupper", fn_of_string<kiv_string_toupper>, args_str),
-    function("strtolower", fn_of_string<kiv_string_tolower>, args_str),
-    function("ucfirst", fn_of_string<map_first<to_upper>>, args_str),
-    function("lcfirst", fn_of_string<map_first<to_lower>>, args_str),
-    function("ucwords", fn_ucwords, args_ucwords),
-    function("str_rot13", fn_of_string<rotate13_string>, args_str),
-    function("strrev", fn_of_string<reverse>, args_str),
-    function("ord", fn_ord, args_ord),
-    function("chr", fn_chr, args_chr),
-    function("str_repeat", fn_str_repeat, args_str_repeat),
-    function("chunk_split", fn_chunk_split, args_chunk_split),
-    function("nl2br", fn_nl2br, args_nl2br),
+    function<"bin2hex($data)">(fn_of_string<encode_hex>),
+    function<"hex2bin($data)">(fn_hex2bin),
+    function<"trim($str, $character_mask=)">(fn_trim<KIV_TRIM_BOTH>),
+    function<"rtrim($str, $character_mask=)">(fn_trim<KIV_TRIM_RIGHT>),
+    function<"chop($str, $character_mask=)">(fn_trim<KIV_TRIM_RIGHT>),
+    function<"ltrim($str, $character_mask=)">(fn_trim<KIV_TRIM_LEFT>),
+    function<"strtoupper($str)">(fn_of_string<kiv_string_toupper>),
+    function<"strtolower($str)">(fn_of_string<kiv_string_tolower>),
+    function<"ucfirst($str)">(fn_of_string<map_first<to_upper>>),
+    function<"lcfirst($str)">(fn_of_string<map_first<to_lower>>),
+    function<"ucwords($str, $delimiters=)">(fn_ucwords),
+    function<"str_rot13($str)">(fn_of_string<rotate13_string>),
+    function<"strrev($str)">(fn_of_string<reverse>),
+    function<"ord($character)">(fn_ord),
+    function<"chr($codepoint)">(fn_chr),
+    function<"str_repeat($input, $mult)">(fn_str_repeat),
+    function<"chunk_split($str, $chunklen=, $ending=)">(fn_chunk_split),
+    function<"nl2br($str, $is_xhtml=)">(fn_nl2br),
     function_table_end,
 };
 

@@ -75,8 +75,6 @@ void fn_version_compare(vorn_execute_data* frame, vval* return_value) {
         if (known.name.starts_with(wanted)) return return_value->set_bool(known.results >> (result + 1) & 1);
 }
 
-constexpr auto args_version_compare = args(2, arg("ver1"), arg("ver2"), arg("oper"));
-
 } // namespace
 
 extern "C" {
@@ -114,6 +112,6 @@ int kiv_version_compare(const char* a, const char* b) {
 }
 
 extern const vorn_function_entry kiv_functions_versioning[] = {
-    function("version_compare", fn_version_compare, args_version_compare),
+    function<"version_compare($ver1, $ver2, $oper=)">(fn_version_compare),
     function_table_end,
 };

@@ -74,24 +74,16 @@ void fn_getprotobynumber(vorn_execute_data* frame, vval* return_value) {
     set_text_or_false(return_value, found ? found->p_name : nullptr);
 }
 
-constexpr auto args_ip_address = args(1, arg("ip_address"));
-constexpr auto args_long2ip = args(1, arg("proper_address"));
-constexpr auto args_inet_ntop = args(1, arg("in_addr"));
-constexpr auto args_getservbyname = args(2, arg("service"), arg("protocol"));
-constexpr auto args_getservbyport = args(2, arg("port"), arg("protocol"));
-constexpr auto args_name = args(1, arg("name"));
-constexpr auto args_proto = args(1, arg("proto"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_addresses[] = {
-    function("ip2long", fn_ip2long, args_ip_address),
-    function("long2ip", fn_long2ip, args_long2ip),
-    function("inet_ntop", fn_inet_ntop, args_inet_ntop),
-    function("inet_pton", fn_inet_pton, args_ip_address),
-    function("getservbyname", fn_getservbyname, args_getservbyname),
-    function("getservbyport", fn_getservbyport, args_getservbyport),
-    function("getprotobyname", fn_getprotobyname, args_name),
-    function("getprotobynumber", fn_getprotobynumber, args_proto),
+    function<"ip2long($ip_address)">(fn_ip2long),
+    function<"long2ip($proper_address)">(fn_long2ip),
+    function<"inet_ntop($in_addr)">(fn_inet_ntop),
+    function<"inet_pton($ip_address)">(fn_inet_pton),
+    function<"getservbyname($service, $protocol)">(fn_getservbyname),
+    function<"getservbyport($port, $protocol)">(fn_getservbyport),
+    function<"getprotobyname($name)">(fn_getprotobyname),
+    function<"getprotobynumber($proto)">(fn_getprotobynumber),
     function_table_end,
 };

@@ -170,15 +170,11 @@ void fn_getopt(vorn_execute_data* frame, vval* return_value) {
     _efree(arguments);
 }
 
-constexpr auto args_getenv = args(0, arg("varname"), arg("local_only"));
-constexpr auto args_putenv = args(1, arg("setting"));
-constexpr auto args_getopt = args(1, arg("options"), arg("opts"), arg("optind").ref());
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_environment[] = {
-    function("getenv", fn_getenv, args_getenv),
-    function("putenv", fn_putenv, args_putenv),
-    function("getopt", fn_getopt, args_getopt),
+    function<"getenv($varname=, $local_only=)">(fn_getenv),
+    function<"putenv($setting)">(fn_putenv),
+    function<"getopt($options, $opts=, &$optind=)">(fn_getopt),
     function_table_end,
 };

@@ -151,13 +151,6 @@ template <vorn_string* (*escaped)(const char*)> void fn_escape(vorn_execute_data
     return_value->set_string(escaped(text->bytes));
 }
 
-constexpr auto args_exec = args(1, arg("command"), arg("output").ref(), arg("return_value").ref());
-constexpr auto args_system = args(1, arg("command"), arg("return_value").ref());
-constexpr auto args_shell_exec = args(1, arg("cmd"));
-constexpr auto args_escapeshellcmd = args(1, arg("command"));
-constexpr auto args_escapeshellarg = args(1, arg("arg"));
-constexpr auto args_proc_nice = args(1, arg("priority"));
-
 } // namespace
 
 extern "C" {
@@ -221,12 +214,12 @@ vorn_string* kiv_escape_shell_arg(const char* text) {
 extern const kiv_submodule kiv_submodule_exec = {.name = "exec", .startup = kiv_exec_module_startup};
 
 extern const vorn_function_entry kiv_functions_exec[] = {
-    function("exec", fn_exec<KIV_EXEC_LINES>, args_exec),
-    function("system", fn_exec<KIV_EXEC_SYSTEM>, args_system),
-    function("passthru", fn_exec<KIV_EXEC_PASSTHRU>, args_system),
-    function("shell_exec", fn_shell_exec, args_shell_exec),
-    function("escapeshellcmd", fn_escape<kiv_escape_shell_cmd>, args_escapeshellcmd),
-    function("escapeshellarg", fn_escape<kiv_escape_shell_arg>, args_escapeshellarg),
-    function("proc_nice", fn_proc_nice, args_proc_nice),
+    function<"exec($command, &$output=, &$return_value=)">(fn_exec<KIV_EXEC_LINES>),
+    function<"system($command, &$return_value=)">(fn_exec<KIV_EXEC_SYSTEM>),
+    function<"passthru($command, &$return_value=)">(fn_exec<KIV_EXEC_PASSTHRU>),
+    function<"shell_exec($cmd)">(fn_shell_exec),
+    function<"escapeshellcmd($command)">(fn_escape<kiv_escape_shell_cmd>),
+    function<"escapeshellarg($arg)">(fn_escape<kiv_escape_shell_arg>),
+    function<"proc_nice($priority)">(fn_proc_nice),
     function_table_end,
 };

@@ -14,11 +14,9 @@ void fn_sys_getloadavg(vorn_execute_data* frame, vval* return_value) {
     for (double average : averages) add_next_index_double(return_value, average);
 }
 
-constexpr auto args_none = args(0);
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_load[] = {
-    function("sys_getloadavg", fn_sys_getloadavg, args_none),
+    function<"sys_getloadavg()">(fn_sys_getloadavg),
     function_table_end,
 };

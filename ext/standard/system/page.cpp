@@ -42,9 +42,6 @@ void fn_ftok(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(key);
 }
 
-constexpr auto no_arguments = args(0);
-constexpr auto args_ftok = args(2, arg("pathname"), arg("proj"));
-
 } // namespace
 
 extern "C" {
@@ -78,11 +75,11 @@ int64_t kiv_getlastmod() {
 }
 
 extern const vorn_function_entry kiv_functions_page[] = {
-    function("getmyuid", fn_page<kiv_statpage_uid>, no_arguments),
-    function("getmygid", fn_page<kiv_statpage_gid>, no_arguments),
-    function("getmypid", fn_page<process_id>, no_arguments),
-    function("getmyinode", fn_page<page_inode>, no_arguments),
-    function("getlastmod", fn_page<kiv_getlastmod>, no_arguments),
-    function("ftok", fn_ftok, args_ftok),
+    function<"getmyuid()">(fn_page<kiv_statpage_uid>),
+    function<"getmygid()">(fn_page<kiv_statpage_gid>),
+    function<"getmypid()">(fn_page<process_id>),
+    function<"getmyinode()">(fn_page<page_inode>),
+    function<"getlastmod()">(fn_page<kiv_getlastmod>),
+    function<"ftok($pathname, $proj)">(fn_ftok),
     function_table_end,
 };

@@ -63,17 +63,12 @@ void fn_time_sleep_until(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-constexpr auto args_seconds = args(1, arg("seconds"));
-constexpr auto args_usleep = args(1, arg("micro_seconds"));
-constexpr auto args_time_nanosleep = args(2, arg("seconds"), arg("nanoseconds"));
-constexpr auto args_timestamp = args(1, arg("timestamp"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_sleep[] = {
-    function("sleep", fn_sleep, args_seconds),
-    function("usleep", fn_usleep, args_usleep),
-    function("time_nanosleep", fn_time_nanosleep, args_time_nanosleep),
-    function("time_sleep_until", fn_time_sleep_until, args_timestamp),
+    function<"sleep($seconds)">(fn_sleep),
+    function<"usleep($micro_seconds)">(fn_usleep),
+    function<"time_nanosleep($seconds, $nanoseconds)">(fn_time_nanosleep),
+    function<"time_sleep_until($timestamp)">(fn_time_sleep_until),
     function_table_end,
 };

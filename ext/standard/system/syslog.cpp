@@ -42,10 +42,6 @@ void fn_closelog(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_openlog = args(3, arg("ident"), arg("option"), arg("facility"));
-constexpr auto args_syslog = args(2, arg("priority"), arg("message"));
-
 int kiv_syslog_module_startup(int, int module_number) {
     static constexpr vorn_constant_entry constants[] = {
         {"LOG_EMERG", LOG_EMERG},       {"LOG_ALERT", LOG_ALERT},     {"LOG_CRIT", LOG_CRIT},
@@ -78,8 +74,8 @@ extern const kiv_submodule kiv_submodule_syslog = {
 };
 
 extern const vorn_function_entry kiv_functions_syslog[] = {
-    function("openlog", fn_openlog, args_openlog),
-    function("syslog", fn_syslog, args_syslog),
-    function("closelog", fn_closelog, args_none),
+    function<"openlog($ident, $option, $facility)">(fn_openlog),
+    function<"syslog($priority, $message)">(fn_syslog),
+    function<"closelog()">(fn_closelog),
     function_table_end,
 };

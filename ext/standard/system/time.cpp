@@ -121,12 +121,6 @@ void fn_strptime(vorn_execute_data* frame, vval* return_value) {
     add_assoc_string(return_value, "unparsed", rest);
 }
 
-constexpr auto args_now = args(0, arg("get_as_float"));
-constexpr auto args_hrtime = args(0, arg("get_as_number"));
-constexpr auto args_getrusage = args(0, arg("who"));
-constexpr auto args_uniqid = args(0, arg("prefix"), arg("more_entropy"));
-constexpr auto args_strptime = args(2, arg("timestamp"), arg("format"));
-
 } // namespace
 
 extern "C" {
@@ -158,12 +152,12 @@ int kiv_hrtime_module_startup(int, int) {
 }
 
 extern const vorn_function_entry kiv_functions_time[] = {
-    function("microtime", fn_now<set_text>, args_now),
-    function("gettimeofday", fn_now<set_fields>, args_now),
-    function("getrusage", fn_getrusage, args_getrusage),
-    function("hrtime", fn_hrtime, args_hrtime),
-    function("uniqid", fn_uniqid, args_uniqid),
-    function("strptime", fn_strptime, args_strptime),
+    function<"microtime($get_as_float=)">(fn_now<set_text>),
+    function<"gettimeofday($get_as_float=)">(fn_now<set_fields>),
+    function<"getrusage($who=)">(fn_getrusage),
+    function<"hrtime($get_as_number=)">(fn_hrtime),
+    function<"uniqid($prefix=, $more_entropy=)">(fn_uniqid),
+    function<"strptime($timestamp, $format)">(fn_strptime),
     function_table_end,
 };
 extern const kiv_submodule kiv_submodule_time = {.name = "hrtime", .startup = kiv_hrtime_module_startup};

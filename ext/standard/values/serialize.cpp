@@ -293,8 +293,6 @@ void fn_serialize(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_serialize = args(1, arg("var"));
-
 } // namespace
 
 kiv_serialize_data* kiv_var_serialize_init() {
@@ -332,6 +330,6 @@ void kiv_forget_serialization() {
 }
 
 extern const vorn_function_entry kiv_functions_var[] = {
-    function("serialize", fn_serialize, args_serialize),
+    function<"serialize($var)">(fn_serialize),
     function_table_end,
 };

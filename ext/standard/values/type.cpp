@@ -105,12 +105,6 @@ void fn_is_callable(vorn_execute_data* frame, vval* return_value) {
     vval_replace(name_variable, &text);
 }
 
-constexpr auto args_var = args(1, arg("var"));
-constexpr auto args_value = args(1, arg("value"));
-constexpr auto args_settype = args(2, arg("var").ref(), arg("type"));
-constexpr auto args_intval = args(1, arg("var"), arg("base"));
-constexpr auto args_is_callable = args(1, arg("var"), arg("syntax_only"), arg("callable_name").ref());
-
 constexpr auto fn_floatval = fn_convert<vval_get_double, &vval::set_double>;
 constexpr auto fn_is_int = fn_is<&vval::is_long, true>;
 constexpr auto fn_is_float = fn_is<&vval::is_double, true>;
@@ -118,29 +112,29 @@ constexpr auto fn_is_float = fn_is<&vval::is_double, true>;
 } // namespace
 
 extern const vorn_function_entry kiv_functions_type[] = {
-    function("gettype", fn_gettype, args_var),
-    function("settype", fn_settype, args_settype),
-    function("intval", fn_intval, args_intval),
-    function("floatval", fn_floatval, args_var),
-    function("doubleval", fn_floatval, args_var),
-    function("boolval", fn_convert<vval_is_true, &vval::set_bool>, args_var),
-    function("strval", fn_convert<vval_get_string, &vval::set_string>, args_var),
-    function("is_null", fn_is<&vval::is_null, true>, args_var),
-    function("is_resource", fn_is<is_open_resource, true>, args_var),
-    function("is_bool", fn_is<&vval::is_bool, true>, args_var),
-    function("is_int", fn_is_int, args_var),
-    function("is_integer", fn_is_int, args_var),
-    function("is_long", fn_is_int, args_var),
-    function("is_float", fn_is_float, args_var),
-    function("is_double", fn_is_float, args_var),
-    function("is_real", fn_is_float, args_var),
-    function("is_numeric", fn_is<is_numeric>, args_value),
-    function("is_string", fn_is<&vval::is_string, true>, args_var),
-    function("is_array", fn_is<&vval::is_array, true>, args_var),
-    function("is_object", fn_is<&vval::is_object, true>, args_var),
-    function("is_scalar", fn_is<is_scalar>, args_value),
-    function("is_callable", fn_is_callable, args_is_callable),
-    function("is_iterable", fn_is<vorn_is_iterable>, args_var),
-    function("is_countable", fn_is<vorn_is_countable>, args_var),
+    function<"gettype($var)">(fn_gettype),
+    function<"settype(&$var, $type)">(fn_settype),
+    function<"intval($var, $base=)">(fn_intval),
+    function<"floatval($var)">(fn_floatval),
+    function<"doubleval($var)">(fn_floatval),
+    function<"boolval($var)">(fn_convert<vval_is_true, &vval::set_bool>),
+    function<"strval($var)">(fn_convert<vval_get_string, &vval::set_string>),
+    function<"is_null($var)">(fn_is<&vval::is_null, true>),
+    function<"is_resource($var)">(fn_is<is_open_resource, true>),
+    function<"is_bool($var)">(fn_is<&vval::is_bool, true>),
+    function<"is_int($var)">(fn_is_int),
+    function<"is_integer($var)">(fn_is_int),
+    function<"is_long($var)">(fn_is_int),
+    function<"is_float($var)">(fn_is_float),
+    function<"is_double($var)">(fn_is_float),
+    function<"is_real($var)">(fn_is_float),
+    function<"is_numeric($value)">(fn_is<is_numeric>),
+    function<"is_string($var)">(fn_is<&vval::is_string, true>),
+    function<"is_array($var)">(fn_is<&vval::is_array, true>),
+    function<"is_object($var)">(fn_is<&vval::is_object, true>),
+    function<"is_scalar($value)">(fn_is<is_scalar>),
+    function<"is_callable($var, $syntax_only=, &$callable_name=)">(fn_is_callable),
+    function<"is_iterable($var)">(fn_is<vorn_is_iterable>),
+    function<"is_countable($var)">(fn_is<vorn_is_countable>),
     function_table_end,
 };

@@ -655,8 +655,6 @@ void fn_unserialize(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-constexpr auto args_unserialize = args(1, arg("variable_representation"), arg("allowed_classes"));
-
 } // namespace
 
 kiv_unserialize_data* kiv_var_unserialize_init() {
@@ -742,6 +740,6 @@ void kiv_var_unserialize_set_allowed_classes(kiv_unserialize_data* state, vorn_a
 }
 
 extern const vorn_function_entry kiv_functions_unserializer[] = {
-    function("unserialize", fn_unserialize, args_unserialize),
+    function<"unserialize($variable_representation, $allowed_classes=)">(fn_unserialize),
     function_table_end,
 };

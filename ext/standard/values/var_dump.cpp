@@ -359,10 +359,6 @@ template <size_t (*usage)(bool)> void fn_memory(vorn_execute_data* frame, vval* 
     return_value->set_long(static_cast<int64_t>(usage(real)));
 }
 
-constexpr auto args_dump = args(1, arg("vars").rest());
-constexpr auto args_var_export = args(1, arg("var"), arg("return"));
-constexpr auto args_memory = args(0, arg("real_usage"));
-
 } // namespace
 
 void kiv_append_float(smart_str* builder, double number) {
@@ -387,10 +383,10 @@ void kiv_var_export(vval* value, int level) {
 }
 
 extern const vorn_function_entry kiv_functions_var_dump[] = {
-    function("var_dump", fn_dump<kiv_var_dump>, args_dump),
-    function("debug_vval_dump", fn_dump<kiv_debug_vval_dump>, args_dump),
-    function("var_export", fn_var_export, args_var_export),
-    function("memory_get_usage", fn_memory<vorn_memory_usage>, args_memory),
-    function("memory_get_peak_usage", fn_memory<vorn_memory_peak_usage>, args_memory),
+    function<"var_dump(...$vars+)">(fn_dump<kiv_var_dump>),
+    function<"debug_vval_dump(...$vars+)">(fn_dump<kiv_debug_vval_dump>),
+    function<"var_export($var, $return=)">(fn_var_export),
+    function<"memory_get_usage($real_usage=)">(fn_memory<vorn_memory_usage>),
+    function<"memory_get_peak_usage($real_usage=)">(fn_memory<vorn_memory_peak_usage>),
     function_table_end,
 };

@@ -28,15 +28,12 @@ void fn_ignore_user_abort(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(directive);
 }
 
-constexpr auto args_none = args(0);
-constexpr auto args_ignore_user_abort = args(0, arg("value"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_connection[] = {
-    function("flush", fn_flush, args_none),
-    function("connection_aborted", fn_connection_aborted, args_none),
-    function("connection_status", fn_connection_status, args_none),
-    function("ignore_user_abort", fn_ignore_user_abort, args_ignore_user_abort),
+    function<"flush()">(fn_flush),
+    function<"connection_aborted()">(fn_connection_aborted),
+    function<"connection_status()">(fn_connection_status),
+    function<"ignore_user_abort($value=)">(fn_ignore_user_abort),
     function_table_end,
 };

@@ -167,15 +167,6 @@ void fn_header_register_callback(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-constexpr auto args_header = args(1, arg("header"), arg("replace"), arg("http_response_code"));
-constexpr auto args_header_remove = args(0, arg("name"));
-constexpr auto args_headers_sent = args(0, arg("file").ref(), arg("line").ref());
-constexpr auto args_none = args(0);
-constexpr auto args_http_response_code = args(0, arg("response_code"));
-constexpr auto args_header_register_callback = args(1, arg("callback"));
-constexpr auto args_setcookie = args(1, arg("name"), arg("value"), arg("expires_or_options"), arg("path"),
-                                     arg("domain"), arg("secure"), arg("httponly"));
-
 } // namespace
 
 extern "C" {
@@ -228,13 +219,14 @@ int kiv_setcookie(vorn_string* name, vorn_string* value, int64_t expires, vorn_s
 }
 
 extern const vorn_function_entry kiv_functions_head[] = {
-    function("header", fn_header, args_header),
-    function("header_remove", fn_header_remove, args_header_remove),
-    function("headers_sent", fn_headers_sent, args_headers_sent),
-    function("headers_list", fn_headers_list, args_none),
-    function("http_response_code", fn_http_response_code, args_http_response_code),
-    function("header_register_callback", fn_header_register_callback, args_header_register_callback),
-    function("setcookie", set_cookie<1>, args_setcookie),
-    function("setrawcookie", set_cookie<0>, args_setcookie),
+    function<"header($header, $replace=, $http_response_code=)">(fn_header),
+    function<"header_remove($name=)">(fn_header_remove),
+    function<"headers_sent(&$file=, &$line=)">(fn_headers_sent),
+    function<"headers_list()">(fn_headers_list),
+    function<"http_response_code($response_code=)">(fn_http_response_code),
+    function<"header_register_callback($callback)">(fn_header_register_callback),
+    function<"setcookie($name, $value=, $expires_or_options=, $path=, $domain=, $secure=, $httponly=)">(set_cookie<1>),
+    function<"setrawcookie($name, $value=, $expires_or_options=, $path=, $domain=, $secure=, $httponly=)">(
+        set_cookie<0>),
     function_table_end,
 };

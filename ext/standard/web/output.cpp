@@ -115,26 +115,21 @@ void fn_ob_implicit_flush(vorn_execute_data* frame, vval*) {
     kiv_output_set_implicit_flush(static_cast<int>(flag));
 }
 
-constexpr auto args_ob_start = args(0, arg("user_function"), arg("chunk_size"), arg("flags"));
-constexpr auto args_none = args(0);
-constexpr auto args_ob_get_status = args(0, arg("full_status"));
-constexpr auto args_ob_implicit_flush = args(0, arg("flag"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_output[] = {
-    function("ob_start", fn_ob_start, args_ob_start),
-    function("ob_flush", empty_buffer<kiv_output_flush>, args_none),
-    function("ob_clean", empty_buffer<kiv_output_clean>, args_none),
-    function("ob_end_flush", fn_ob_end_flush, args_none),
-    function("ob_end_clean", fn_ob_end_clean, args_none),
-    function("ob_get_flush", take_contents<kiv_output_end>, args_none),
-    function("ob_get_clean", take_contents<kiv_output_discard>, args_none),
-    function("ob_get_contents", buffer_query<kiv_output_get_contents>, args_none),
-    function("ob_get_length", buffer_query<kiv_output_get_length>, args_none),
-    function("ob_get_level", fn_ob_get_level, args_none),
-    function("ob_get_status", fn_ob_get_status, args_ob_get_status),
-    function("ob_list_handlers", fn_ob_list_handlers, args_none),
-    function("ob_implicit_flush", fn_ob_implicit_flush, args_ob_implicit_flush),
+    function<"ob_start($user_function=, $chunk_size=, $flags=)">(fn_ob_start),
+    function<"ob_flush()">(empty_buffer<kiv_output_flush>),
+    function<"ob_clean()">(empty_buffer<kiv_output_clean>),
+    function<"ob_end_flush()">(fn_ob_end_flush),
+    function<"ob_end_clean()">(fn_ob_end_clean),
+    function<"ob_get_flush()">(take_contents<kiv_output_end>),
+    function<"ob_get_clean()">(take_contents<kiv_output_discard>),
+    function<"ob_get_contents()">(buffer_query<kiv_output_get_contents>),
+    function<"ob_get_length()">(buffer_query<kiv_output_get_length>),
+    function<"ob_get_level()">(fn_ob_get_level),
+    function<"ob_get_status($full_status=)">(fn_ob_get_status),
+    function<"ob_list_handlers()">(fn_ob_list_handlers),
+    function<"ob_implicit_flush($flag=)">(fn_ob_implicit_flush),
     function_table_end,
 };

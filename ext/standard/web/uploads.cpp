@@ -40,13 +40,10 @@ void fn_move_uploaded_file(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-constexpr auto args_path = args(1, arg("path"));
-constexpr auto args_move_uploaded_file = args(2, arg("path"), arg("new_path"));
-
 } // namespace
 
 extern const vorn_function_entry kiv_functions_uploads[] = {
-    function("is_uploaded_file", fn_is_uploaded_file, args_path),
-    function("move_uploaded_file", fn_move_uploaded_file, args_move_uploaded_file),
+    function<"is_uploaded_file($path)">(fn_is_uploaded_file),
+    function<"move_uploaded_file($path, $new_path)">(fn_move_uploaded_file),
     function_table_end,
 };
