@@ -213,6 +213,8 @@ VM_COLD Next vm_interrupt(Frame* f, Next next);
 Next vm_leave(Frame* f);
 // An exception is pending and f goes on: redirects it to the exception trampoline and gives that.
 VM_COLD Next vm_rethrow(Frame* f);
+// An interrupt has thrown between two instructions: unwinds from before the second, and gives where to go on.
+VM_COLD Next vm_throw_before(Frame* f, Next op);
 
 // Every taken jump and every call polls the interrupt flag. No handler loops, so none needs to read it as volatile,
 // which would take two instructions more.

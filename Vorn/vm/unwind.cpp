@@ -61,10 +61,8 @@ const vorn_op* count_sent(Frame* call, const vorn_op* op) {
     }
 }
 
-void release_pending_calls(Frame* f, uint32_t op_num) {
-    if (!f->call) return;
-    const vorn_op* op = f->func->op_array.opcodes + op_num;
-    if (starts_call(op->opcode)) --op; // it failed: its call was never linked
+// The instruction is the last that has done its part of a call.
+void release_calls_up_to(Frame* f, const vorn_op* op) {
     while (Frame* call = f->call) {
         op = count_sent(call, op) - 1;
         release_args(call);
@@ -83,6 +81,12 @@ void release_pending_calls(Frame* f, uint32_t op_num) {
     }
 }
 
+void release_pending_calls(Frame* f, uint32_t op_num) {
+    if (!f->call) return;
+    const vorn_op* op = f->func->op_array.opcodes + op_num;
+    release_calls_up_to(f, starts_call(op->opcode) ? op - 1 : op); // one that failed never linked its call
+}
+
 // The parts of a string that was being put together; the last instruction that added one says how many.
 void release_rope(const vorn_op* op, const vorn_op* first, uint32_t offset, vval* slot) {
     auto parts = reinterpret_cast<vorn_string**>(slot);
@@ -95,6 +99,24 @@ void release_rope(const vorn_op* op, const vorn_op* first, uint32_t offset, vval
     }
 }
 
+void release_range(Frame* f, const vorn_live_range& range, uint32_t op_num) {
+    const vorn_op_array& code = f->func->op_array;
+    uint32_t offset = range.var & ~uint32_t{LIVE_MASK};
+    vval* slot = f->slot(offset);
+    switch (range.var & LIVE_MASK) {
+    case LIVE_TMPVAR: vval_release_nogc(slot); break;
+    case LIVE_LOOP:
+        if (!slot->is_array() && slot->aux != VORN_INVALID_INDEX) vorn_hash_iterator_del(slot->aux);
+        vval_release_nogc(slot);
+        break;
+    case LIVE_SILENCE:
+        if (!executor_globals.error_reporting && slot->num)
+            executor_globals.error_reporting = static_cast<int>(slot->num);
+        break;
+    case LIVE_ROPE: release_rope(code.opcodes + op_num, code.opcodes, offset, slot); break;
+    }
+}
+
 // Releases the temporaries that are alive at an instruction; with a place to go on, only those that end before it.
 void release_live_ranges(Frame* f, uint32_t op_num, uint32_t goes_on) {
     const vorn_op_array& code = f->func->op_array;
@@ -102,20 +124,7 @@ void release_live_ranges(Frame* f, uint32_t op_num, uint32_t goes_on) {
         const vorn_live_range& range = code.live_ranges[i];
         if (range.start > op_num) break;
         if (op_num >= range.end || (goes_on && range.end > goes_on)) continue;
-        uint32_t offset = range.var & ~uint32_t{LIVE_MASK};
-        vval* slot = f->slot(offset);
-        switch (range.var & LIVE_MASK) {
-        case LIVE_TMPVAR: vval_release_nogc(slot); break;
-        case LIVE_LOOP:
-            if (!slot->is_array() && slot->aux != VORN_INVALID_INDEX) vorn_hash_iterator_del(slot->aux);
-            vval_release_nogc(slot);
-            break;
-        case LIVE_SILENCE:
-            if (!executor_globals.error_reporting && slot->num)
-                executor_globals.error_reporting = static_cast<int>(slot->num);
-            break;
-        case LIVE_ROPE: release_rope(code.opcodes + op_num, code.opcodes, offset, slot); break;
-        }
+        release_range(f, range, op_num);
     }
 }
 
@@ -187,6 +196,28 @@ bool owns_result(const vorn_op* op) {
     }
 }
 
+// −1: none.
+int innermost_region(const vorn_op_array& code, uint32_t op_num) {
+    int region = -1;
+    for (int i = 0; i < code.try_catch_count && code.try_catch[i].try_op <= op_num; ++i)
+        if (op_num < code.try_catch[i].catch_op || op_num < code.try_catch[i].finally_end) region = i;
+    return region;
+}
+
+// Releases what the instruction would have used up. A value that was made right before it has no live range.
+void release_operands_of_unstarted(Frame* f, uint32_t op_num) {
+    const vorn_op_array& code = f->func->op_array;
+    const vorn_op* maker = op_num ? code.opcodes + op_num - 1 : nullptr;
+    bool has_fresh_value = maker && maker->result_type & OPERAND_TMPVAR &&
+                           (runs_call(maker->opcode) || maker->opcode == VORN_QM_ASSIGN || maker->opcode == VORN_YIELD);
+    for (const vorn_live_range& range : std::span(code.live_ranges, code.live_range_count)) {
+        if (has_fresh_value && range.start == op_num && range.var == (maker->result | LIVE_TMPVAR))
+            has_fresh_value = false;
+        if (range.end == op_num) release_range(f, range, op_num);
+    }
+    if (has_fresh_value) vval_release_nogc(f->slot(maker->result));
+}
+
 struct HandleException {
     static constexpr bool switches_frame = true;
     static Next run(Frame* f, Next) {
@@ -203,12 +234,9 @@ struct HandleException {
                 break;
             }
         }
-        int region = -1;
-        for (int i = 0; i < code.try_catch_count && code.try_catch[i].try_op <= op_num; ++i)
-            if (op_num < code.try_catch[i].catch_op || op_num < code.try_catch[i].finally_end) region = i;
         release_pending_calls(f, op_num);
         if (owns_result(thrower)) vval_release_nogc(f->slot(thrower->result));
-        return dispatch_exception(f, op_num, region);
+        return dispatch_exception(f, op_num, innermost_region(code, op_num));
     }
 };
 
@@ -273,7 +301,8 @@ struct FastRet {
     static Next run(Frame* f, Next op) {
         vval* fast_call = f->slot(op->op1);
         const vorn_op* opcodes = f->func->op_array.opcodes;
-        if (fast_call->aux != VORN_INVALID_INDEX) return poll(f, opcodes + fast_call->aux + 1);
+        // No interrupt here: its exception would find the finally block still to be run, and loops still to be freed.
+        if (fast_call->aux != VORN_INVALID_INDEX) return opcodes + fast_call->aux + 1;
         f->opline = op;
         executor_globals.exception = fast_call->obj;
         fast_call->obj = nullptr;
@@ -306,6 +335,21 @@ void abandon_finally_blocks(Frame* f, uint32_t op_num, uint32_t goes_on) {
 }
 
 } // namespace
+
+Next vm_throw_before(Frame* f, Next op) {
+    const vorn_op_array& code = f->func->op_array;
+    auto op_num = static_cast<uint32_t>(op - code.opcodes);
+    vm_rethrow(f);
+    if (f->call) release_calls_up_to(f, op - 1);
+    release_operands_of_unstarted(f, op_num);
+    // The live ranges of these count on what the instruction stores before it can fail.
+    if (op->opcode == VORN_BEGIN_SILENCE) result(f, op)->set_long(0);
+    if (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD) {
+        auto parts = reinterpret_cast<vorn_string**>(result(f, op));
+        parts[op->opcode == VORN_ROPE_ADD ? op->extended_value : 0] = vorn_empty_string;
+    }
+    return dispatch_exception(f, op_num, innermost_region(code, op_num));
+}
 
 extern "C" void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num) {
     release_pending_calls(frame, op_num);
