@@ -7,6 +7,7 @@
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv_basedir.h"
+#include "kiv_from_above.h"
 #include "kiv_output.h"
 #include "zovu.h"
 
@@ -88,6 +89,8 @@ VORN_INI_HANDLER(OnUpdateHeaderText) {
 
 // These go to the mail program's command line.
 VORN_INI_HANDLER(OnUpdateMailExtraGuard) { return stage == VORN_INI_STAGE_PERDIR_FILE ? FAILURE : SUCCESS; }
+
+VORN_INI_HANDLER(OnChangeBrowscap) { return kiv_browscap_change(value ? value->bytes : "", stage); }
 
 VORN_INI_HANDLER(OnUpdateSyslogFacilityName) {
     static constexpr named_value<int> facilities[] = {
@@ -202,7 +205,7 @@ void kiv_register_core_directives() {
         ini_entry("smtp_port", "25", INI_ALL),
         ini_bool("mail.add_x_header", "0", PERDIR, c, &core::mail_x_header),
         ini_field("mail.log", nullptr, PERDIR, OnUpdateLogPath<KIV_MAIL_LOG>, c, &core::mail_log),
-        ini_entry("browscap", nullptr, SYSTEM),
+        ini_entry("browscap", nullptr, SYSTEM, OnChangeBrowscap),
         ini_entry("memory_limit", "128M", INI_ALL, OnUpdateMemoryLimitValue),
         ini_entry("precision", "14", INI_ALL, OnUpdatePrecisionValue),
         ini_entry("sendmail_from", nullptr, INI_ALL),

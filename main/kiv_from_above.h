@@ -32,6 +32,9 @@ vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, 
 void kiv_call_shutdown_functions();
 void kiv_free_shutdown_functions();
 
+// The standard module takes a new value of the directive browscap at this vorn_ini_stage: SUCCESS or FAILURE.
+int kiv_browscap_change(const char* filename, int stage);
+
 // The date module tells the seconds since 1970, and writes them as the script function date() does: in the default zone
 // or, with local 0, in UTC. The caller releases the result.
 int64_t kiv_time();

@@ -7,6 +7,7 @@
 
 #include "Vorn/runtime/vorn_api.h"
 #include "ext/standard/standard.h"
+#include "ext/standard/system/mail.h"
 #include "main/kiv.h"
 #include "main/streams/kiv_streams.h"
 #include "main/zovu.h"
@@ -49,7 +50,9 @@ int _kiv_error_log(int target, const char* message, const char* destination, con
 
 int _kiv_error_log_ex(int target, const char* message, size_t length, const char* destination, const char* headers) {
     switch (target) {
-    case KIV_ERROR_LOG_MAIL: return FAILURE;
+    case KIV_ERROR_LOG_MAIL:
+        return kiv_mail(destination ? destination : "", "KIV error_log message", message, headers, nullptr) ? SUCCESS
+                                                                                                            : FAILURE;
     case KIV_ERROR_LOG_TCP: kiv_warn("TCP/IP option not available!"); return FAILURE;
     case KIV_ERROR_LOG_FILE: {
         kiv_stream* stream = _kiv_stream_open_wrapper_ex(destination, "a", STREAM_REPORT_ERRORS, nullptr, nullptr);

@@ -62,27 +62,8 @@ void fn_getrusage(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, OPTIONAL, who)) return;
     rusage usage;
     if (getrusage(who == 1 ? RUSAGE_CHILDREN : RUSAGE_SELF, &usage) != 0) return return_value->set_false();
-    const std::pair<const char*, int64_t> counters[] = {
-        {"ru_oublock", usage.ru_oublock},
-        {"ru_inblock", usage.ru_inblock},
-        {"ru_msgsnd", usage.ru_msgsnd},
-        {"ru_msgrcv", usage.ru_msgrcv},
-        {"ru_maxrss", usage.ru_maxrss},
-        {"ru_ixrss", usage.ru_ixrss},
-        {"ru_idrss", usage.ru_idrss},
-        {"ru_minflt", usage.ru_minflt},
-        {"ru_majflt", usage.ru_majflt},
-        {"ru_nsignals", usage.ru_nsignals},
-        {"ru_nvcsw", usage.ru_nvcsw},
-        {"ru_nivcsw", usage.ru_nivcsw},
-        {"ru_nswap", usage.ru_nswap},
-        {"ru_utime.tv_usec", usage.ru_utime.tv_usec},
-        {"ru_utime.tv_sec", usage.ru_utime.tv_sec},
-        {"ru_stime.tv_usec", usage.ru_stime.tv_usec},
-        {"ru_stime.tv_sec", usage.ru_stime.tv_sec},
-    };
     array_init(return_value);
-    for (auto [name, count] : counters) add_assoc_long(return_value, name, count);
+    kiv_add_usage(return_value, usage);
 }
 
 // string uniqid([string $prefix [, bool $more_entropy]])
@@ -122,6 +103,29 @@ void fn_strptime(vorn_execute_data* frame, vval* return_value) {
 }
 
 } // namespace
+
+void kiv_add_usage(vval* array, const rusage& usage) {
+    const std::pair<const char*, int64_t> counters[] = {
+        {"ru_oublock", usage.ru_oublock},
+        {"ru_inblock", usage.ru_inblock},
+        {"ru_msgsnd", usage.ru_msgsnd},
+        {"ru_msgrcv", usage.ru_msgrcv},
+        {"ru_maxrss", usage.ru_maxrss},
+        {"ru_ixrss", usage.ru_ixrss},
+        {"ru_idrss", usage.ru_idrss},
+        {"ru_minflt", usage.ru_minflt},
+        {"ru_majflt", usage.ru_majflt},
+        {"ru_nsignals", usage.ru_nsignals},
+        {"ru_nvcsw", usage.ru_nvcsw},
+        {"ru_nivcsw", usage.ru_nivcsw},
+        {"ru_nswap", usage.ru_nswap},
+        {"ru_utime.tv_usec", usage.ru_utime.tv_usec},
+        {"ru_utime.tv_sec", usage.ru_utime.tv_sec},
+        {"ru_stime.tv_usec", usage.ru_stime.tv_usec},
+        {"ru_stime.tv_sec", usage.ru_stime.tv_sec},
+    };
+    for (auto [name, count] : counters) add_assoc_long(array, name, count);
+}
 
 extern "C" {
 

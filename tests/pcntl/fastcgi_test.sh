@@ -1,0 +1,57 @@
+# What a request does with signals and processes is over when it ends, and its commands know nothing of the server.
+. "$(dirname "$0")/../fastcgi/nginx.sh"
+start_nginx
+start_kiv
+page() { curl -s --max-time 60 "$site/$1"; }
+is_gone() { ! kill -0 "$1" 2>/dev/null; }
+
+cat >www/state.kiv <<'END'
+<?kiv
+echo implode(preg_grep('/^Sig(Blk|Ign|Cgt)/', file('/proc/self/status')));
+var_dump(pcntl_alarm(0), pcntl_async_signals(), pcntl_signal_get_handler(SIGTERM), pcntl_errno(), getmypid());
+END
+cat >www/change.kiv <<'END'
+<?kiv
+class LateStream {
+    function stream_open() { return true; }
+    function stream_close() { pcntl_signal(SIGHUP, SIG_IGN); }
+}
+if (function_exists('stream_wrapper_register')) {
+    stream_wrapper_register('late', 'LateStream');
+    $late = fopen('late://', 'r');
+    $again = $late;
+}
+pcntl_signal(SIGTERM, function () {});
+pcntl_signal(SIGWINCH, function () {});
+pcntl_signal(SIGUSR1, SIG_IGN);
+pcntl_signal(SIGPIPE, SIG_DFL);
+pcntl_sigprocmask(SIG_BLOCK, [SIGTERM, SIGUSR2]);
+pcntl_alarm(100);
+pcntl_wait($status);
+pcntl_signal(SIGINT, function () {
+    echo "ticked";
+    if (isset($_GET['fatal'])) trigger_error('in the handler', E_USER_ERROR);
+});
+declare(ticks=1);
+exec('kill -USR2 $PPID; kill -INT $PPID');
+pcntl_async_signals(true);
+END
+fresh=$(page state.kiv)
+for query in "" "" fatal; do
+    expect 0 "ticked*" page "change.kiv?$query"
+    expect 0 "$fresh" page state.kiv
+done
+
+cat >www/command.kiv <<'END'
+<?kiv
+$other = proc_open('cat', [['pipe', 'r'], ['pipe', 'w'], ['pty']], $others);
+$process = proc_open('ls /proc/self/fd', [['file', '/dev/null', 'r'], ['file', 'list', 'w']], $pipes);
+proc_close($process);
+readfile('list');
+END
+expect 0 "$(ls /proc/self/fd)" page command.kiv
+
+page change.kiv >/dev/null
+kill "$kiv"
+until_true is_gone "$kiv" || kill -9 "$kiv"
+finish
