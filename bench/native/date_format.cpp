@@ -17,7 +17,7 @@ constexpr int64_t some_epoch = 1'500'000'000;
 constexpr int64_t step = 7'777; // through all times of day and both halves of the year
 constexpr int64_t span = 500'000'000;
 
-const bool started = engine_at_startup([] { vorn_startup_module(&date_module); });
+const bool started = engine_at_startup([] { vorn_register_internal_module(&date_module); });
 
 void date_format(benchmark::State& state, std::string_view format) {
     char zone[] = "Europe/Berlin";

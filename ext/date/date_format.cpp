@@ -221,6 +221,44 @@ vorn_string* date_format_engine(std::string_view format, const datelib_time* tim
     return date_formatter{out, time, local}.run(format);
 }
 
+vorn_string* date_interval_format(std::string_view format, const datelib_relative_time& interval) {
+    text_builder out;
+    for (size_t i = 0; i < format.size(); ++i) {
+        if (format[i] != '%') {
+            out.append(format[i]);
+            continue;
+        }
+        if (++i == format.size()) break;
+        const char letter = format[i];
+        const size_t width = letter >= 'a' ? 1 : letter == 'F' ? 6 : 2; // capitals are filled with zeros
+        switch (letter) {
+        case 'Y':
+        case 'y': append_number(out, interval.y, width); break;
+        case 'M':
+        case 'm': append_number(out, interval.m, width); break;
+        case 'D':
+        case 'd': append_number(out, interval.d, width); break;
+        case 'H':
+        case 'h': append_number(out, interval.h, width); break;
+        case 'I':
+        case 'i': append_number(out, interval.i, width); break;
+        case 'S':
+        case 's': append_number(out, interval.s, width); break;
+        case 'F':
+        case 'f': append_number(out, interval.us, width); break;
+        case 'a':
+            if (interval.days == UNSET) out.append("(unknown)");
+            else append_number(out, static_cast<int32_t>(interval.days));
+            break;
+        case 'R': out.append(interval.invert ? '-' : '+'); break;
+        case 'r': out.append(interval.invert ? "-" : ""); break;
+        case '%': out.append('%'); break;
+        default: out.append(format.substr(i - 1, 2));
+        }
+    }
+    return out.finish();
+}
+
 vorn_string* kiv_format_date(const char* format, size_t length, int64_t epoch, int local) {
     date_instant instant(epoch, local);
     text_builder out;

@@ -81,8 +81,7 @@ void fn_strtotime(vorn_execute_data* frame, vval* return_value) {
     const datelib_time now = date_instant(epoch).time;
     datelib_time* time = parse(text);
     if (!time) return;
-    fill_unset_fields(time, &now, DATELIB_SHARE_RULES);
-    datelib_update_epoch(time, now.tz_info);
+    datelib_complete(time, &now);
     return_value->set_long(time->epoch);
     datelib_time_free(time);
 }

@@ -27,6 +27,22 @@ datelib_timezone_info* get_timezone_info();
 // Replaces the machine's zones by a newer database, which stays the caller's and must last.
 void kiv_date_set_tzdb(const datelib_zone_database* database);
 
+vorn_class_entry* kiv_date_get_date_ce();
+vorn_class_entry* kiv_date_get_immutable_ce();
+vorn_class_entry* kiv_date_get_interface_ce();
+vorn_class_entry* kiv_date_get_timezone_ce();
+vorn_class_entry* kiv_date_get_interval_ce();
+vorn_class_entry* kiv_date_get_period_ce();
+
+// Makes an object of the class in the cell, without calling a constructor, and gives the cell back.
+vval* kiv_date_instantiate(vorn_class_entry* ce, vval* cell);
+
+// Replaces the time in a date's slot by what a NUL-terminated text says, read by the format if there is one. What the
+// text leaves open comes from the present in the DateTimeZone, or without one in the default zone. 0 when the text is
+// no date: the slot is null then, and a warning has said why if `report` is set.
+int kiv_date_initialize(datelib_time** slot, const char* text, size_t length, const char* format, vval* zone_object,
+                        int report);
+
 // The bodies of mktime and strftime, and of their variants for UTC.
 void kiv_mktime(vorn_execute_data* frame, vval* return_value, int gmt);
 void kiv_strftime(vorn_execute_data* frame, vval* return_value, int gmt);

@@ -56,6 +56,8 @@ struct datelib_relative_time {
 
     uint32_t have_weekday_relative; // the weekday rule is still to be applied
     uint32_t have_special_relative; // the special part is still to be applied
+
+    bool operator==(const datelib_relative_time&) const = default;
 };
 
 // A civil date and time and the instant it stands for; either may be out of date, see the flags.
@@ -295,6 +297,10 @@ const datelib_zone_abbr* abbreviation_table();
 // Brings the civil fields into range, applies the relative part and computes the epoch. The rules serve a value
 // without a zone, which then has that zone.
 void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info);
+// Finds the instant after the fields or the relative part of a time were changed, and makes the fields agree with it.
+// If the clock shows what it did `before` (null: nothing is known), in the same zone, the instant stays: in the hour
+// that comes twice, the fields can't tell which is meant.
+void datelib_settle(datelib_time* time, const datelib_time* before);
 void datelib_normalize(datelib_time* time);
 // Brings `value` into start … end - 1 by steps and adds the steps taken to `carry`.
 void datelib_range_limit(int64_t start, int64_t end, int64_t step, int64_t* value, int64_t* carry);
@@ -337,6 +343,8 @@ void scan_iso_interval(const char* text, size_t length, datelib_time** start, da
 enum { DATELIB_KEEP_TIME = 1, DATELIB_SHARE_RULES = 2 };
 // Completes a parsed time from the current one.
 void fill_unset_fields(datelib_time* parsed, const datelib_time* now, int options);
+// The same with shared rules, followed by datelib_settle.
+void datelib_complete(datelib_time* parsed, const datelib_time* now);
 void datelib_time_reset_fields(datelib_time* time);
 void datelib_time_reset_unset_fields(datelib_time* time); // to 1970-01-01 00:00:00, field by field
 void datelib_messages_free(datelib_messages* messages);

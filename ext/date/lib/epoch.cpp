@@ -30,9 +30,8 @@ void apply_weekday(datelib_time* time) {
     int64_t today = datelib_weekday(time->year, time->month, time->day);
     if (relative.weekday_behavior == DATELIB_WEEKDAY_OF_WEEK) {
         // Weeks end with Sunday.
-        if (today == 0 && relative.weekday != 0) relative.weekday -= 7;
-        if (today != 0 && relative.weekday == 0) relative.weekday = 7;
-        add_to(time->day, relative.weekday - today);
+        int64_t weekday = relative.weekday;
+        add_to(time->day, (weekday ? weekday : 7) - (today ? today : 7));
         return;
     }
     if (relative.weekday < 0) {
@@ -40,13 +39,14 @@ void apply_weekday(datelib_time* time) {
         return;
     }
     int64_t difference = relative.weekday - today;
-    if (relative.d < 0 ? difference < 0 : difference <= -relative.weekday_behavior) difference += 7;
+    if (relative.d < 0 ? difference < 0 : difference <= -int64_t{relative.weekday_behavior}) difference += 7;
     add_to(time->day, difference);
 }
 
 void apply_amounts(datelib_time* time) {
     const datelib_relative_time& relative = time->relative;
     add_to(time->microsecond, relative.us);
+    datelib_range_limit(0, 1000000, 1000000, &time->microsecond, &time->second); // the sum may look like UNSET
     add_to(time->second, relative.s);
     add_to(time->minute, relative.i);
     add_to(time->hour, relative.h);
@@ -188,6 +188,23 @@ void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info) {
     relative.first_last_day_of = DATELIB_NO_DAY_OF;
     relative.have_weekday_relative = 0;
     relative.have_special_relative = 0;
+}
+
+void datelib_settle(datelib_time* time, const datelib_time* before) {
+    datelib_update_epoch(time, nullptr);
+    time->relative = {};
+    if (before && time->zone_type == DATELIB_ZONE_ID && time->tz_info == before->tz_info &&
+        time->epoch != before->epoch && civil_seconds(time) == civil_seconds(before)) {
+        time->epoch = before->epoch;
+        datelib_set_rules_zone(time, time->tz_info);
+    }
+    datelib_update_civil(time);
+}
+
+void datelib_complete(datelib_time* parsed, const datelib_time* now) {
+    const bool has_own_time = parsed->hour != UNSET || parsed->have_date;
+    fill_unset_fields(parsed, now, DATELIB_SHARE_RULES);
+    datelib_settle(parsed, has_own_time ? nullptr : now);
 }
 
 void datelib_epoch_to_utc(datelib_time* time, int64_t epoch) {

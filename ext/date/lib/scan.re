@@ -458,7 +458,7 @@ date_form next_token(date_scanner* s) {
     month_word = month_name | "I" | "II" | "III" | "IV" | "V" | "VI" | "VII" | "VIII" | "IX" | "X" | "XI" | "XII";
 
     zone_offset = "GMT"? [+-] hour24 ":"? minute?;
-    zone = zone_offset | "("? [a-zA-Z]{1,6} ")"? | [A-Z] [a-z]+ ([_/-] [a-zA-Z]+)+;
+    zone = zone_offset | "("? [a-zA-Z]{1,6} ")"? | [A-Z] [a-z]+ ([_/-] [a-zA-Z]+)+ | "Etc/GMT" [+-] digit{1,2};
 
     weekday = 'mon' | 'monday' | 'tue' | 'tuesday' | 'wed' | 'wednesday' | 'thu' | 'thursday' | 'fri' | 'friday'
             | 'sat' | 'saturday' | 'sun' | 'sunday';

@@ -6,7 +6,7 @@
 
 extern "C" vorn_module_entry date_module;
 
-static const bool started = engine_at_startup([] { vorn_startup_module(&date_module); });
+static const bool started = engine_at_startup([] { vorn_register_internal_module(&date_module); });
 
 TEST(DateModule, KeepsRulesForOneRequest) {
     ASSERT_TRUE(started);
