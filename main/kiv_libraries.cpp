@@ -1,6 +1,7 @@
 #include "kiv_libraries.h"
 
 #include <dlfcn.h>
+#include <link.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -42,6 +43,14 @@ void run_due_preparations() {
     }
 }
 
+// Asking dlopen would search the disk for a library that isn't there.
+bool is_in_process(const char* library) {
+    auto has_name = [](dl_phdr_info* object, size_t, void* name) -> int {
+        return strcmp(basename(object->dlpi_name), static_cast<const char*>(name)) == 0;
+    };
+    return dl_iterate_phdr(has_name, const_cast<char*>(library));
+}
+
 const char* next(const char* entry) { return entry + strlen(entry) + 1; }
 
 [[noreturn]] void report_missing(const char* library, const char* name) {
@@ -55,6 +64,15 @@ bool kiv_library_is_loaded(const char* library) { return std::ranges::find(loade
 
 void kiv_library_when_loaded(const char* library, void (*prepare)()) {
     preparations.push_back({library, prepare});
+    run_due_preparations();
+}
+
+void kiv_adopt_libraries() {
+    for (const preparation& waiting : preparations) {
+        if (!waiting.run || !is_in_process(waiting.library)) continue;
+        open_library(waiting.library); // so that it stays when the extension goes
+        note_loaded(waiting.library);
+    }
     run_due_preparations();
 }
 

@@ -11,6 +11,10 @@ bool kiv_library_is_loaded(const char* library);
 // loaded already. It may call the library, and must neither report nor allocate request memory.
 void kiv_library_when_loaded(const char* library, void (*prepare)());
 
+// An extension calls the libraries that it links without asking. This counts those that something waits for as loaded,
+// if they are in the process by now, and so runs what prepares them.
+void kiv_adopt_libraries();
+
 // The address of one of the library's variables or functions. Loads the library; a library or a name that is missing is
 // a fatal error.
 void* kiv_library_symbol(const char* library, const char* name);

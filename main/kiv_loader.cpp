@@ -6,6 +6,7 @@
 #include "Vorn/runtime/vorn_modules.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv.h"
+#include "kiv_libraries.h"
 
 using std::string_view;
 
@@ -106,7 +107,8 @@ void* kiv_load_shlib(const char* path, char** error) {
     flags |= RTLD_DEEPBIND;
 #endif
     void* library = dlopen(path, flags);
-    if (!library) *error = _estrdup(dlerror());
+    if (library) kiv_adopt_libraries();
+    else *error = _estrdup(dlerror());
     return library;
 }
 
