@@ -7,9 +7,6 @@ namespace {
 
 constexpr char NEEDS_IV[] = "Cipher algorithm requires an IV to be supplied as a sixth parameter";
 
-// What a cipher may write beyond the length of its input. Those that wrap keys add more than their block.
-constexpr size_t CIPHER_OVERHEAD = 2 * EVP_MAX_BLOCK_LENGTH;
-
 // The most bytes that a signature or an encryption with this key has.
 size_t result_size(const EVP_PKEY* key) { return std::max(EVP_PKEY_size(key), 0); }
 

@@ -14,6 +14,10 @@ script_function fn_x509_read, fn_x509_free, fn_x509_export, fn_x509_export_to_fi
 // certificate_fields.cpp
 script_function fn_x509_parse;
 
+// ciphers.cpp
+script_function fn_encrypt, fn_decrypt, fn_cipher_iv_length, fn_digest, fn_pbkdf2, fn_random_pseudo_bytes,
+    fn_get_md_methods, fn_get_cipher_methods, fn_get_curve_names;
+
 // keys.cpp
 script_function fn_pkey_new, fn_pkey_export, fn_pkey_export_to_file, fn_pkey_get_private, fn_pkey_get_public,
     fn_pkey_get_details, fn_pkey_free;

@@ -15,6 +15,7 @@
 #include "main/kiv_info.h"
 #include "main/kiv_libraries.h"
 #include "openssl_functions.h"
+#include "tls.h"
 
 using namespace kiv_openssl;
 
@@ -139,10 +140,16 @@ constexpr vorn_function_entry functions[] = {
     function<"openssl_csr_sign($csr, $ca_cert, $key, $days, $options=, $serial=)">(scoped<fn_csr_sign>),
     function<"openssl_csr_get_subject($csr, $short_names=)">(scoped<fn_csr_get_subject>),
     function<"openssl_csr_get_public_key($csr, $short_names=)">(scoped<fn_csr_get_public_key>),
+    function<"openssl_digest($data, $method, $raw=)">(scoped<fn_digest>),
+    function<"openssl_encrypt($data, $method, $password, $options=, $iv=, &$tag=, $aad=, $tag_length=)">(
+        scoped<fn_encrypt>),
+    function<"openssl_decrypt($data, $method, $password, $options=, $iv=, $tag=, $aad=)">(scoped<fn_decrypt>),
+    function<"openssl_cipher_iv_length($method)">(scoped<fn_cipher_iv_length>),
     function<"openssl_sign($data, &$signature, $key, $method=)">(scoped<fn_sign>),
     function<"openssl_verify($data, $signature, $key, $method=)">(scoped<fn_verify>),
     function<"openssl_seal($data, &$sealed, &$ekeys, $pubkeys, $method=, &$iv=)">(scoped<fn_seal>),
     function<"openssl_open($data, &$opened, $ekey, $key, $method=, $iv=)">(scoped<fn_open>),
+    function<"openssl_pbkdf2($password, $salt, $key_length, $iterations, $digest=)">(scoped<fn_pbkdf2>),
     function<"openssl_pkcs7_verify($path, $flags, $signers_file=, $ca_list=, $extra_certs_file=, $content_file=, "
              "$pkcs7_file=)">(scoped<fn_pkcs7_verify>),
     function<"openssl_pkcs7_decrypt($in_file, $out_file, $cert, $key=)">(scoped<fn_pkcs7_decrypt>),
@@ -155,8 +162,12 @@ constexpr vorn_function_entry functions[] = {
     function<"openssl_private_decrypt($data, &$result, $key, $padding=)">(scoped<fn_private_decrypt>),
     function<"openssl_public_encrypt($data, &$result, $key, $padding=)">(scoped<fn_public_encrypt>),
     function<"openssl_public_decrypt($data, &$result, $key, $padding=)">(scoped<fn_public_decrypt>),
+    function<"openssl_get_md_methods($aliases=)">(scoped<fn_get_md_methods>),
+    function<"openssl_get_cipher_methods($aliases=)">(scoped<fn_get_cipher_methods>),
+    function<"openssl_get_curve_names()">(scoped<fn_get_curve_names>),
     function<"openssl_dh_compute_key($pub_key, $dh_key)">(scoped<fn_dh_compute_key>),
     function<"openssl_pkey_derive($peer_key, $key, $keylen=)">(scoped<fn_pkey_derive>),
+    function<"openssl_random_pseudo_bytes($length, &$strong=)">(scoped<fn_random_pseudo_bytes>),
     function<"openssl_error_string()">(scoped<fn_error_string>),
     function_table_end,
 };
@@ -227,6 +238,7 @@ int openssl_module_startup(int, int module_number) {
     environment = {getenv("OPENSSL_CONF"), getenv("SSLEAY_CONF"), getenv("OPENSSL_MODULES")};
     kiv_library_when_loaded(LIBRARY, start_library);
     vorn_register_constants(constants, module_number);
+    kiv_tls_register();
 
     static constexpr vorn_ini_entry_def directives[] = {
         ini_entry("openssl.cafile", nullptr, INI_PERDIR),
@@ -238,6 +250,7 @@ int openssl_module_startup(int, int module_number) {
 }
 
 int openssl_module_shutdown(int, int module_number) {
+    kiv_tls_unregister();
     vorn_unregister_ini_entries(module_number);
     return SUCCESS;
 }
@@ -315,6 +328,10 @@ vorn_string* kiv_openssl_cert_fingerprint(const X509* cert, const char* digest_n
         fail(method ? "Could not generate signature" : "Unknown signature algorithm");
         return nullptr;
     }
+    return digest_string(digest, length, raw);
+}
+
+vorn_string* kiv_openssl::digest_string(const unsigned char* digest, size_t length, bool raw) {
     if (raw) return vorn_string_init(text_of(digest, length));
     vorn_string* hexadecimal = vorn_string_alloc(2 * length);
     make_digest_ex(hexadecimal->bytes, digest, static_cast<int>(length));

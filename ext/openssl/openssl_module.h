@@ -82,6 +82,9 @@ vorn_string* kiv_openssl_cert_fingerprint(const X509* cert, const char* digest_n
 
 namespace kiv_openssl {
 
+// What a cipher may write beyond the length of its input. Those that wrap keys add more than their block.
+inline constexpr size_t CIPHER_OVERHEAD = 2 * EVP_MAX_BLOCK_LENGTH;
+
 // Saves the errors and warns. Gives false, for `return fail(…)`.
 bool fail(const char* format, ...) VORN_PRINTF(1, 2);
 
@@ -100,6 +103,9 @@ inline std::string_view text_of(const unsigned char* bytes, size_t length) {
 inline std::string_view text_of(const ASN1_STRING* string) {
     return text_of(ASN1_STRING_get0_data(string), ASN1_STRING_length(string));
 }
+
+// A new string with the digest, raw or in hexadecimal.
+vorn_string* digest_string(const unsigned char* digest, size_t length, bool raw);
 
 // Gives a script's variable, which was passed by reference, a copy of the bytes.
 void assign(vval* variable, std::string_view bytes);

@@ -30,6 +30,10 @@ template <auto Free, class T> T* own(T* object) {
     return object;
 }
 
+// A new C++ object that belongs to the scope, for what would otherwise be a local with a destructor.
+template <class T> void delete_object(T* object) { delete object; }
+template <class T> T* own_new() { return own<delete_object<T>>(new T); }
+
 // Takes objects out of their scope, once a resource, a stream or another of the library's objects has taken them over.
 // Null is ignored.
 template <class... T> void disown(const T*... objects) { (remove_owned(objects), ...); }

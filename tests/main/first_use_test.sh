@@ -8,6 +8,9 @@ loaded_after() {
 }
 expect 1 "" loaded_after ''
 expect 1 "" loaded_after 'hash("sha256", str_repeat("x", 999)); hash("sha512", "x"); sha1("x"); OPENSSL_VERSION_TEXT'
+expect 1 "" loaded_after '$server = stream_socket_server("tcp://127.0.0.1:0");
+    $client = fsockopen("tcp://" . stream_socket_get_name($server, false)); $peer = stream_socket_accept($server);
+    fwrite($client, "x"); fclose($client); fread($peer, 1) === "x" && feof($peer) && stream_get_meta_data($peer) or die("libssl")'
 expect 0 "libcrypto libssl" loaded_after 'openssl_error_string()'
 
 # A module that links a library itself must get the library's functions, not the stubs.

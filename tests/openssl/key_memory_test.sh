@@ -2,7 +2,7 @@
 . "$(dirname "$0")/../fastcgi/nginx.sh"
 count=${KIV_REQUESTS:-800}
 [[ ${USE_VORN_ALLOC:-} != 0 ]] || count=80 # the sanitizers are slow, and keep freed blocks for a while
-cp "$tests"/openssl/keyring/{every_function.kiv,small.cnf} www
+cp "$tests"/openssl/keyring/{every_function.kiv,tls_pair.kiv,small.cnf} www
 (
     cd www
     openssl req -x509 -newkey rsa:1024 -nodes -keyout rsa.key -subj /CN=x -out rsa.crt

@@ -1,10 +1,15 @@
-# Serves the folder that is its argument: to "me" with all rights, and for reading to anybody.
+# Serves the folder that is its argument: to "me" with all rights, and for reading to anybody. With a certificate
+# and its key as further arguments it insists on TLS.
 import sys
 
 from pyftpdlib.authorizers import DummyAuthorizer
-from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.handlers import FTPHandler, TLS_FTPHandler
 from pyftpdlib.servers import FTPServer
 
+if len(sys.argv) > 2:
+    FTPHandler = TLS_FTPHandler
+    FTPHandler.certfile, FTPHandler.keyfile = sys.argv[2:]
+    FTPHandler.tls_control_required = FTPHandler.tls_data_required = True
 FTPHandler.authorizer = DummyAuthorizer()
 FTPHandler.authorizer.add_user("me", "p@ss", sys.argv[1], perm="elradfmw")
 FTPHandler.authorizer.add_anonymous(sys.argv[1])

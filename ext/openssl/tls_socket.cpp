@@ -1,0 +1,390 @@
+// The stream operations of sockets that can speak TLS: the handshake, reading and writing, connecting and accepting.
+#include <poll.h>
+
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "Vorn/base/vorn_smart_str.h"
+#include "ext/standard/formats/url.h"
+#include "ext/standard/streams/network_wrappers.h"
+#include "main/kiv_network.h"
+#include "main/streams/kiv_files.h"
+#include "tls.h"
+
+using namespace kiv_openssl;
+using std::string_view;
+
+namespace {
+
+// The transports that switch TLS on by themselves. Those without a method take it from the context.
+constexpr std::pair<const char*, int> TLS_TRANSPORTS[] = {
+    {"ssl", 0},
+    {"tls", 0},
+    {"tlsv1.0", TLS_METHOD_CLIENT | TLS_METHOD_1_0},
+    {"tlsv1.1", TLS_METHOD_CLIENT | TLS_METHOD_1_1},
+    {"tlsv1.2", TLS_METHOD_CLIENT | TLS_METHOD_1_2},
+};
+
+// How a call of the library has ended. It is taken down at once, before script code can disturb it.
+struct tls_outcome {
+    int result;
+    int error; // one of SSL_ERROR_…
+    int system_error;
+
+    bool would_block() const { return error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE; }
+};
+
+template <class Call> tls_outcome attempt(SSL* handle, Call call) {
+    ERR_clear_error();
+    errno = 0;
+    const int result = call(handle);
+    const int system_error = errno;
+    return {result, SSL_get_error(handle, result), system_error};
+}
+
+// Here a time limit of 0 is none.
+kiv_deadline deadline_of(const timeval& limit) {
+    return kiv_deadline{limit.tv_sec || limit.tv_usec ? &limit : nullptr};
+}
+
+bool is_over(const kiv_deadline& deadline) { return deadline.exists() && !deadline.left(); }
+
+// Waits for what the call has lacked. False when the time is over.
+bool wait_to_repeat(const kiv_tls_socket_data* data, const tls_outcome& outcome, const kiv_deadline& deadline) {
+    const short events = outcome.error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT;
+    return !is_over(deadline) && kiv_network_wait(data->plain.socket, events, deadline) > 0;
+}
+
+// Warns about a call that has failed for good, unless the peer has merely hung up.
+void kiv_tls_report_error(const tls_outcome& outcome) {
+    if (outcome.error == SSL_ERROR_ZERO_RETURN) return;
+    const unsigned long first = ERR_peek_error();
+    if (outcome.error == SSL_ERROR_SYSCALL && !first) {
+        if (outcome.system_error) kiv_warn("SSL: %s", std::strerror(outcome.system_error));
+        return;
+    }
+    if (ERR_GET_LIB(first) == ERR_LIB_SSL && ERR_GET_REASON(first) == SSL_R_NO_SHARED_CIPHER) {
+        ERR_clear_error();
+        return kiv_warn("SSL_R_NO_SHARED_CIPHER: no suitable shared cipher could be used.  This could be because the "
+                        "server is missing an SSL certificate (local_cert context option)");
+    }
+    smart_str messages{};
+    if (first) smart_str_append(&messages, "OpenSSL Error messages:");
+    while (const unsigned long code = ERR_get_error()) {
+        char text[512];
+        ERR_error_string_n(code, text, sizeof text);
+        smart_str_append_printf(&messages, "\n%s", text);
+    }
+    vorn_string* text = smart_str_extract(&messages);
+    kiv_warn("SSL operation failed with code %d. %s", outcome.error, text->bytes);
+    vorn_string_release(text);
+}
+
+// Tells the peer that nothing more will come under TLS, without waiting for its answer.
+void say_goodbye(kiv_tls_socket_data* data) {
+    data->is_active = false;
+    SSL_shutdown(data->tls->handle);
+    ERR_clear_error();
+}
+
+void describe_session(vval* description, const SSL* handle, bool with_alpn) {
+    const int version = SSL_version(handle);
+    const SSL_CIPHER* cipher = SSL_get_current_cipher(handle);
+    array_init(description);
+    add_assoc_string(description, "protocol",
+                     version >= TLS1_VERSION && version <= TLS1_2_VERSION ? SSL_get_version(handle) : "UNKNOWN");
+    add_assoc_string(description, "cipher_name", SSL_CIPHER_get_name(cipher));
+    add_assoc_long(description, "cipher_bits", SSL_CIPHER_get_bits(cipher, nullptr));
+    add_assoc_string(description, "cipher_version", SSL_CIPHER_get_version(cipher));
+    const unsigned char* protocol;
+    unsigned length;
+    SSL_get0_alpn_selected(handle, &protocol, &length);
+    if (with_alpn && protocol) add_assoc_string(description, "alpn_protocol", text_of(protocol, length));
+}
+
+void capture_session(kiv_stream* stream) {
+    if (!kiv_tls_options_of(stream).find("capture_session_meta")) return;
+    vorn_error(E_DEPRECATED,
+               "capture_session_meta is deprecated; its information is now available via stream_get_meta_data()");
+    if (!kiv_tls_options_of(stream).is_on("capture_session_meta")) return;
+    vval description;
+    describe_session(&description, kiv_tls_data_of(stream)->tls->handle, false);
+    kiv_tls_store_option(stream, "session_meta", &description);
+}
+
+void report_failed_handshake(const SSL* handle, const tls_outcome& outcome) {
+    const long error = SSL_get_verify_result(handle);
+    const bool is_weak = SSL_get_verify_mode(handle) != SSL_VERIFY_NONE &&
+                         (error == X509_V_ERR_EE_KEY_TOO_SMALL || error == X509_V_ERR_CA_KEY_TOO_SMALL ||
+                          error == X509_V_ERR_CA_MD_TOO_WEAK);
+    kiv_tls_report_error(outcome);
+    if (is_weak) kiv_tls_warn_of_weak_certificate("peer's");
+}
+
+// 1 when TLS is on, 0 when a stream that doesn't block is to ask again, -1 for failure. It runs in a scope.
+int kiv_tls_handshake(kiv_stream* stream) {
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (!data->tls || data->is_active) return -1;
+    SSL* handle = data->tls->handle;
+    if (data->tls->is_client && kiv_tls_options_of(stream).is_on("SNI_enabled", true))
+        if (const auto name = kiv_tls_peer_name(stream)) SSL_set_tlsext_host_name(handle, name->data());
+    kiv_tls_read_chain_options(stream);
+
+    const kiv_deadline deadline = deadline_of(data->tls->is_client ? data->connect_timeout : data->plain.timeout);
+    tls_outcome outcome;
+    do outcome = attempt(handle, SSL_do_handshake);
+    while (outcome.would_block() && data->plain.is_blocked && wait_to_repeat(data, outcome, deadline));
+    if (is_over(deadline) || (outcome.would_block() && data->plain.is_blocked)) {
+        kiv_warn("SSL: Handshake timed out");
+        return -1;
+    }
+    if (outcome.would_block()) return 0;
+
+    if (outcome.result != 1) report_failed_handshake(handle, outcome);
+    X509* cert = own<X509_free>(SSL_get1_peer_certificate(handle));
+    if (cert) kiv_tls_capture_peer(stream, cert);
+    if (outcome.result != 1) return -1;
+    if (!kiv_tls_check_peer(stream, cert)) {
+        say_goodbye(data);
+        return -1;
+    }
+    data->is_active = true;
+    data->owes_handshake = false;
+    capture_session(stream);
+    return 1;
+}
+
+int operate_crypto(kiv_stream* stream, const kiv_stream_xport_crypto_param* param) {
+    if (param->operation == XPORT_CRYPTO_OP_SETUP) return kiv_tls_setup(stream, param->method, param->session);
+    if (param->activate) return kiv_tls_handshake(stream);
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (!data->is_active) return -1;
+    say_goodbye(data);
+    stream->eof = false; // the peer may have ended TLS only, too
+    return 1;
+}
+
+// Switches TLS on for a new connection of one of the TLS transports. False after a warning.
+bool secure(kiv_stream* stream, int method) {
+    kiv_tls_data_of(stream)->owes_handshake = true;
+    if (in_scope([=] { return kiv_tls_setup(stream, method, nullptr) == 0 && kiv_tls_handshake(stream) >= 0; }))
+        return true;
+    kiv_warn("Failed to enable crypto");
+    return false;
+}
+
+// A client that was accepted without blocking may be in the middle of its handshake, which then goes on here.
+bool has_shaken_hands(kiv_stream* stream) {
+    if (!kiv_tls_data_of(stream)->owes_handshake) return true;
+    const int result = stream->eof ? -1 : in_scope([=] { return kiv_tls_handshake(stream); });
+    stream->eof = result < 0;
+    return result > 0;
+}
+
+// Lets the script know that the client has renegotiated too often. Its callback may decide to put up with that.
+void report_renegotiation(kiv_stream* stream, kiv_tls_reneg_bucket* bucket) {
+    const vval* option = kiv_tls_options_of(stream).find("reneg_limit_callback");
+    if (!option) return kiv_warn("SSL: client-initiated handshake rate limit exceeded by peer");
+    vval callback = hold(option), argument = made(&vval::set_resource, stream->res), answer{};
+    const uint32_t was_guarded = stream->flags & STREAM_FLAG_NO_FCLOSE;
+    stream->flags |= STREAM_FLAG_NO_FCLOSE;
+    if (_call_user_function_ex(nullptr, &callback, &answer, 1, &argument, false) != SUCCESS)
+        vorn_error(E_WARNING, "SSL: failed invoking reneg limit notification callback");
+    if (answer.is_true()) bucket->should_close = false;
+    vval_release(&answer);
+    stream->flags = (stream->flags & ~uint32_t{STREAM_FLAG_NO_FCLOSE}) | was_guarded;
+}
+
+// Ends the connection, and gives true, if the client has renegotiated too often.
+bool drops_client(kiv_stream* stream) {
+    auto& bucket = kiv_tls_data_of(stream)->tls->reneg;
+    if (!bucket) return false;
+    if (std::exchange(bucket->is_unreported, false)) in_scope([&] { report_renegotiation(stream, &*bucket); });
+    if (!bucket->should_close) return false;
+    kiv_stream_xport_shutdown(stream, STREAM_SHUT_RDWR);
+    stream->eof = true;
+    return true;
+}
+
+// Repeats the call, which reads or writes, until bytes have moved or the stream's time is over. Gives their number.
+template <bool Reads, class Call> size_t kiv_tls_socket_io(kiv_stream* stream, Call call) {
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    const bool waits = data->plain.is_blocked && !(Reads && stream->flags & STREAM_FLAG_DONT_WAIT);
+    const kiv_deadline deadline = deadline_of(data->plain.timeout);
+    if (waits) data->plain.timed_out = false;
+    for (;;) {
+        const tls_outcome outcome = attempt(data->tls->handle, call);
+        if (drops_client(stream)) return 0;
+        if (outcome.result > 0) {
+            kiv_stream_notify_progress(stream, outcome.result);
+            return outcome.result;
+        }
+        if (Reads) stream->eof = !outcome.would_block();
+        if (!outcome.would_block()) {
+            kiv_tls_report_error(outcome);
+            return 0;
+        }
+        if (!waits) return 0;
+        if (!wait_to_repeat(data, outcome, deadline)) {
+            data->plain.timed_out = true;
+            return Reads ? SIZE_MAX : 0;
+        }
+    }
+}
+
+int capped(size_t count) { return static_cast<int>(std::min<size_t>(count, INT_MAX)); }
+
+size_t kiv_tls_socket_read(kiv_stream* stream, char* buffer, size_t count) {
+    if (!has_shaken_hands(stream)) return 0;
+    if (!kiv_tls_data_of(stream)->is_active) return kiv_socket_stream_read(stream, buffer, count);
+    return kiv_tls_socket_io<true>(stream, [=](SSL* handle) { return SSL_read(handle, buffer, capped(count)); });
+}
+
+size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count) {
+    if (!has_shaken_hands(stream)) return 0;
+    if (!kiv_tls_data_of(stream)->is_active) return kiv_socket_stream_write(stream, bytes, count);
+    return kiv_tls_socket_io<false>(stream, [=](SSL* handle) { return SSL_write(handle, bytes, capped(count)); });
+}
+
+int kiv_tls_socket_close(kiv_stream* stream, int close_handle) {
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (close_handle && data->is_active) say_goodbye(data);
+    delete data->tls;
+    if (data->url_name) pefree(data->url_name, stream->is_persistent);
+    return kiv_socket_stream_close(stream, close_handle);
+}
+
+int kiv_tls_socket_cast(kiv_stream* stream, int cast_as, void** result) {
+    const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (cast_as != CAST_AS_SELECT_FD && (data->is_active || data->owes_handshake)) return FAILURE;
+    // The socket doesn't show what the library has decrypted already, but those who wait look into the read buffer.
+    if (result && data->is_active && !kiv_stream_buffered(stream))
+        if (const size_t pending = SSL_pending(data->tls->handle)) {
+            stream->flags |= STREAM_FLAG_DONT_WAIT; // a filter may want more than there is
+            _kiv_stream_fill_read_buffer(stream, std::min(pending, stream->chunk_size));
+            stream->flags &= ~uint32_t{STREAM_FLAG_DONT_WAIT};
+        }
+    return kiv_socket_stream_cast(stream, cast_as, result);
+}
+
+bool is_alive(kiv_stream* stream, int seconds) {
+    const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    // An earlier request may have ended in the middle of a persistent stream's handshake.
+    if (data->plain.socket < 0 || (data->owes_handshake && stream->is_persistent)) return false;
+    timeval wait{seconds, 0};
+    if (seconds == -1)
+        wait =
+            data->plain.timeout.tv_sec == -1 ? timeval{file_globals.default_socket_timeout, 0} : data->connect_timeout;
+    if (kiv_network_wait(data->plain.socket, POLLIN | POLLPRI, kiv_deadline{&wait}) <= 0) return true;
+    if (!data->is_active)
+        return kiv_socket_stream_set_option(stream, STREAM_OPTION_LIVENESS, 0, nullptr) == STREAM_OPTION_OK;
+    char byte;
+    const tls_outcome outcome = attempt(data->tls->handle, [&](SSL* handle) { return SSL_peek(handle, &byte, 1); });
+    ERR_clear_error();
+    return outcome.result > 0 || outcome.would_block();
+}
+
+void kiv_tls_accept_client(kiv_stream* listener, kiv_stream_xport_param* param) {
+    kiv_socket_stream_accept(listener, param, sizeof(kiv_tls_socket_data));
+    auto& outputs = param->outputs;
+    const kiv_tls_socket_data* data = kiv_tls_data_of(listener);
+    if (!outputs.client || !data->enable_on_connect || secure(outputs.client, data->method & ~TLS_METHOD_CLIENT))
+        return;
+    kiv_stream_close(std::exchange(outputs.client, nullptr));
+    outputs.return_code = -1;
+}
+
+int operate_transport(kiv_stream* stream, kiv_stream_xport_param* param) {
+    if (param->operation == XPORT_OP_ACCEPT) {
+        kiv_tls_accept_client(stream, param);
+        return STREAM_OPTION_OK;
+    }
+    const int result = kiv_socket_stream_xport_set_option(stream, STREAM_OPTION_XPORT, 0, param);
+    const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    const bool connects = param->operation == XPORT_OP_CONNECT || param->operation == XPORT_OP_CONNECT_ASYNC;
+    if (connects && data->enable_on_connect && param->outputs.return_code >= 0 && !secure(stream, data->method))
+        param->outputs.return_code = -1;
+    return result;
+}
+
+int kiv_tls_socket_set_option(kiv_stream* stream, int option, int value, void* pointer) {
+    const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (!data) return STREAM_OPTION_NOT_IMPLEMENTED;
+    switch (option) {
+    case STREAM_OPTION_XPORT: return operate_transport(stream, static_cast<kiv_stream_xport_param*>(pointer));
+    case STREAM_OPTION_LIVENESS: return is_alive(stream, value) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
+    case STREAM_OPTION_CRYPTO: {
+        auto* param = static_cast<kiv_stream_xport_crypto_param*>(pointer);
+        param->return_code = in_scope([=] { return operate_crypto(stream, param); });
+        return STREAM_OPTION_OK;
+    }
+    case STREAM_OPTION_META_DATA:
+        if (data->is_active) {
+            vval description;
+            describe_session(&description, data->tls->handle, true);
+            vorn_hash_str_update(static_cast<vval*>(pointer)->arr, "crypto", &description);
+        }
+        break;
+    }
+    return kiv_socket_stream_set_option(stream, option, value, pointer);
+}
+
+int kiv_tls_crypto_method(kiv_stream_context* context) {
+    const auto method = kiv_context_options{context, "ssl"}.integer("crypto_method");
+    return static_cast<int>(method.value_or(STREAM_CRYPTO_METHOD_TLS_CLIENT)) | TLS_METHOD_CLIENT;
+}
+
+// Without the dots at its end; null when there is none.
+char* host_of(string_view address, bool persistent) {
+    kiv_url* url = kiv_url_parse_ex(address.data(), address.size());
+    if (!url) return nullptr;
+    string_view host = url->host ? vorn_view(url->host) : "";
+    while (host.ends_with('.')) host.remove_suffix(1);
+    char* copy = host.empty() ? nullptr : pestrndup(host.data(), host.size(), persistent);
+    kiv_url_free(url);
+    return copy;
+}
+
+kiv_stream* kiv_tls_socket_factory(const char* protocol, size_t protocol_length, const char* address,
+                                   size_t address_length, const char* persistent_id, int, int, timeval* timeout,
+                                   kiv_stream_context* context) {
+    int method = 0;
+    for (auto [name, own_method] : TLS_TRANSPORTS)
+        if (name == string_view{protocol, protocol_length})
+            method = own_method ? own_method : kiv_tls_crypto_method(context);
+    kiv_stream* stream = kiv_socket_stream_create(&kiv_tls_socket_ops, sizeof(kiv_tls_socket_data), persistent_id);
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    data->connect_timeout = *timeout;
+    data->method = method;
+    data->enable_on_connect = method != 0;
+    data->url_name = host_of({address, address_length}, stream->is_persistent);
+    return stream;
+}
+
+} // namespace
+
+const kiv_stream_ops kiv_tls_socket_ops = {
+    .write = kiv_tls_socket_write,
+    .read = kiv_tls_socket_read,
+    .close = kiv_tls_socket_close,
+    .flush = kiv_socket_stream_flush,
+    .label = "tcp_socket/ssl",
+    .cast = kiv_tls_socket_cast,
+    .stat = kiv_socket_stream_stat,
+    .set_option = kiv_tls_socket_set_option,
+};
+
+void kiv_tls_register() {
+    for (auto [name, method] : TLS_TRANSPORTS) kiv_stream_xport_register(name, kiv_tls_socket_factory);
+    kiv_stream_xport_register("tcp", kiv_tls_socket_factory);
+    kiv_register_url_stream_wrapper("https", &kiv_stream_http_wrapper);
+    kiv_register_url_stream_wrapper("ftps", &kiv_stream_ftp_wrapper);
+}
+
+void kiv_tls_unregister() {
+    kiv_unregister_url_stream_wrapper("https");
+    kiv_unregister_url_stream_wrapper("ftps");
+    for (auto [name, method] : TLS_TRANSPORTS) kiv_stream_xport_unregister(name);
+    kiv_stream_xport_register("tcp", kiv_stream_generic_socket_factory);
+}
