@@ -1,18 +1,35 @@
-# The documents stay true: each block marked "kiv" that a block marked "output" follows is run, and must print that.
+# The documents stay true. A block marked "output" is what the block before it prints: one marked "kiv" is run as a
+# script, one marked "request" by the shell, with the blocks marked "kiv NAME.kiv" as the pages of a site.
 root=$PWD
-. "$(dirname "$0")/../cgi/checks.sh"
+. "$(dirname "$0")/../fastcgi/nginx.sh"
 awk '
     FNR == 1 { name = FILENAME; sub(/.*\//, "", name); sub(/\.md$/, "", name) }
     /^```$/ { if (file) close(file); file = ""; next }
+    /^```kiv .*\.kiv$/ { file = "www/" $2; next }
     /^```kiv$/ { example = name "-" FNR; file = example ".kiv"; first = 1; next }
+    /^```request$/ { example = name "-" FNR; file = example ".sh"; next }
     /^```output$/ { file = example ".out"; next }
     file && first && !/<\?/ { printf "<?kiv " >file }
     file { first = 0; print >file }
 ' "$root"/README.md "$root"/docs/*.md
+mkdir data
+SITE_DATA=$work/data start_kiv -c "$root/cgi/kiv.ini" -d "session.save_path=$work/data"
+start_nginx
+
+run() {
+    if [[ -f $1.sh ]]; then site=$site bash "$1.sh"
+    else "$KIV_CGI" -q -n -d html_errors=0 -d error_reporting=32767 "$1.kiv"; fi
+}
 for expected in *.out; do
     example=${expected%.out}
-    "$KIV_CGI" -q -n -d html_errors=0 -d error_reporting=32767 "$example.kiv" 2>&1 |
-        sed -e "s|$work/$example.kiv|example.kiv|g" -e '$a\' >printed
-    diff -u --label "$example: the document" --label "$example: the program" "$expected" printed || ((++failures))
+    run "$example" 2>&1 | diff -u --label "$example: the document" --label "$example: the program" "$expected" - ||
+        ((++failures))
 done
+expect 1 '' grep -E 'Warning|Notice|error' kiv.log nginx.log
+
+# The reference is made from the program.
+mkdir reference
+expect 0 '' "$KIV_CGI" -q -n "$root/docs/reference/make.kiv" "$work/reference"
+diff -ru -x make.kiv -x notes.txt "$root/docs/reference" reference ||
+    { echo 'FAILED  the reference is out of date: ./dev run docs/reference/make.kiv'; ((++failures)); }
 finish
