@@ -93,4 +93,10 @@ expect 0 "$head<code>*" env QUERY_STRING=a=-s "$KIV_CGI" -s run.kiv
 server=(env GATEWAY_INTERFACE=CGI/1.1 SCRIPT_FILENAME="$work/run.kiv" "$KIV_CGI")
 expect 255 $'Status: 400*\r\n\r\n<b>Security Alert!</b> The KIV CGI cannot be accessed directly.*' "${server[@]}"
 expect 0 "${head}ran" env REDIRECT_STATUS=200 "${server[@]}"
+# Every module is there, and has its section on the information page.
+modules='cgi-fcgi Core date filter hash libxml openssl pcntl pcre Reflection session SKL sodium standard zlib'
+expect 0 "\[KIV Modules]"$'\n'"${modules// /$'\n'}"$'\n\n*' "$KIV_CGI" -m
+sections() { "$KIV_CGI" -i | sed -n 's/.*<a name="module_[^"]*">\([^<]*\)<.*/\1/p' | xargs; }
+expect 0 "$modules" sections
+
 finish

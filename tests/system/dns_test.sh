@@ -1,6 +1,6 @@
 # Names, records and interfaces, in a network of its own with real name servers on the loopback.
 if [[ ! ${in_own_network-} ]]; then
-    unshare --net --mount --uts true 2>/dev/null || { echo "skipped: needs root and namespaces"; exit 0; }
+    unshare --net --mount --uts true 2>/dev/null || { echo "skipped: needs root and namespaces"; exit 77; }
     in_own_network=1 exec unshare --net --mount --uts bash "$0"
 fi
 here=$(cd "$(dirname "$0")/dns" && pwd)

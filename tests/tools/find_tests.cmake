@@ -20,7 +20,8 @@ endif()
 
 function(enter name)
   add_test("${name}" ${ARGN})
-  set_tests_properties("${name}" PROPERTIES WORKING_DIRECTORY ${root} TIMEOUT 900 ENVIRONMENT "${environment}")
+  set_tests_properties("${name}" PROPERTIES WORKING_DIRECTORY ${root} TIMEOUT 900 ENVIRONMENT "${environment}"
+    SKIP_RETURN_CODE 77) # CTest lists such tests at the end
 endfunction()
 
 function(keep_wanted names)
