@@ -164,15 +164,15 @@ int pcre_request_startup(int, int) {
 // ---- functions ----
 
 constexpr vorn_function_entry functions[] = {
-    function<"preg_match($pattern, $subject, &$subpatterns=, $flags=, $offset=)">(fn_preg_match),
-    function<"preg_match_all($pattern, $subject, &$subpatterns=, $flags=, $offset=)">(fn_preg_match_all),
-    function<"preg_replace($regex, $replace, $subject, $limit=, &$count=)">(fn_preg_replace),
-    function<"preg_filter($regex, $replace, $subject, $limit=, &$count=)">(fn_preg_filter),
-    function<"preg_replace_callback($regex, $callback, $subject, $limit=, &$count=)">(fn_preg_replace_callback),
+    function<"preg_match($pattern, $subject, &$matches=, $flags=, $offset=)">(fn_preg_match),
+    function<"preg_match_all($pattern, $subject, &$matches=, $flags=, $offset=)">(fn_preg_match_all),
+    function<"preg_replace($pattern, $replacement, $subject, $limit=, &$count=)">(fn_preg_replace),
+    function<"preg_filter($pattern, $replacement, $subject, $limit=, &$count=)">(fn_preg_filter),
+    function<"preg_replace_callback($pattern, $callback, $subject, $limit=, &$count=)">(fn_preg_replace_callback),
     function<"preg_replace_callback_array($pattern, $subject, $limit=, &$count=)">(fn_preg_replace_callback_array),
     function<"preg_split($pattern, $subject, $limit=, $flags=)">(fn_preg_split),
-    function<"preg_quote($str, $delim_char=)">(fn_preg_quote),
-    function<"preg_grep($regex, $input, $flags=)">(fn_preg_grep),
+    function<"preg_quote($text, $delimiter=)">(fn_preg_quote),
+    function<"preg_grep($pattern, $input, $flags=)">(fn_preg_grep),
     function<"preg_last_error()">(fn_preg_last_error),
     function_table_end,
 };

@@ -229,22 +229,29 @@ template <result_kind Kind, keys Keys, values Values> void set_function(vorn_exe
 extern const vorn_function_entry kiv_functions_array_sets[] = {
     function<"array_intersect($arr1, ...$arrays+)">(set_function<INTERSECT, keys::ignored, values::as_text>),
     function<"array_intersect_key($arr1, ...$arrays+)">(set_function<INTERSECT, keys::looked_up, values::ignored>),
-    function<"array_intersect_ukey($arr1, ...$arrays+)">(set_function<INTERSECT, keys::by_callback, values::ignored>),
-    function<"array_uintersect($arr1, ...$arrays+)">(set_function<INTERSECT, keys::ignored, values::by_callback>),
+    function<"array_intersect_ukey($arr1, $arr2, $key_callback)">(
+        set_function<INTERSECT, keys::by_callback, values::ignored>),
+    function<"array_uintersect($arr1, $arr2, $value_callback)">(
+        set_function<INTERSECT, keys::ignored, values::by_callback>),
     function<"array_intersect_assoc($arr1, ...$arrays+)">(set_function<INTERSECT, keys::looked_up, values::as_text>),
-    function<"array_intersect_uassoc($arr1, ...$arrays+)">(set_function<INTERSECT, keys::by_callback, values::as_text>),
-    function<"array_uintersect_assoc($arr1, ...$arrays+)">(
+    function<"array_intersect_uassoc($arr1, $arr2, $key_callback)">(
+        set_function<INTERSECT, keys::by_callback, values::as_text>),
+    function<"array_uintersect_assoc($arr1, $arr2, $value_callback)">(
         set_function<INTERSECT, keys::looked_up, values::by_callback>),
-    function<"array_uintersect_uassoc($arr1, ...$arrays+)">(
+    function<"array_uintersect_uassoc($arr1, $arr2, $value_callback, $key_callback)">(
         set_function<INTERSECT, keys::by_callback, values::by_callback>),
     function<"array_diff($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::ignored, values::as_text>),
     function<"array_diff_key($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::looked_up, values::ignored>),
-    function<"array_diff_ukey($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::by_callback, values::ignored>),
-    function<"array_udiff($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::ignored, values::by_callback>),
+    function<"array_diff_ukey($arr1, $arr2, $key_callback)">(
+        set_function<DIFFERENCE, keys::by_callback, values::ignored>),
+    function<"array_udiff($arr1, $arr2, $value_callback)">(
+        set_function<DIFFERENCE, keys::ignored, values::by_callback>),
     function<"array_diff_assoc($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::looked_up, values::as_text>),
-    function<"array_diff_uassoc($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::by_callback, values::as_text>),
-    function<"array_udiff_assoc($arr1, ...$arrays+)">(set_function<DIFFERENCE, keys::looked_up, values::by_callback>),
-    function<"array_udiff_uassoc($arr1, ...$arrays+)">(
+    function<"array_diff_uassoc($arr1, $arr2, $key_callback)">(
+        set_function<DIFFERENCE, keys::by_callback, values::as_text>),
+    function<"array_udiff_assoc($arr1, $arr2, $value_callback)">(
+        set_function<DIFFERENCE, keys::looked_up, values::by_callback>),
+    function<"array_udiff_uassoc($arr1, $arr2, $value_callback, $key_callback)">(
         set_function<DIFFERENCE, keys::by_callback, values::by_callback>),
     function_table_end,
 };

@@ -208,9 +208,9 @@ void fn_scandir(vorn_execute_data* frame, vval* return_value) {
 // ---- the tables ----
 
 constexpr vorn_function_entry directory_methods[] = {
-    function<"close($dir_handle=)">(fn_closedir),
-    function<"rewind($dir_handle=)">(fn_rewinddir),
-    function<"read($dir_handle=)">(fn_readdir),
+    function<"close($handle=)">(fn_closedir),
+    function<"rewind($handle=)">(fn_rewinddir),
+    function<"read($handle=)">(fn_readdir),
     function_table_end,
 };
 
@@ -249,9 +249,9 @@ extern const kiv_submodule kiv_submodule_dir = {
 extern const vorn_function_entry kiv_functions_dir[] = {
     function<"opendir($path, $context=)">(kiv_do_opendir<false>),
     function<"dir($directory, $context=)">(kiv_do_opendir<true>),
-    function<"closedir($dir_handle=)">(fn_closedir),
-    function<"rewinddir($dir_handle=)">(fn_rewinddir),
-    function<"readdir($dir_handle=)">(fn_readdir),
+    function<"closedir($handle=)">(fn_closedir),
+    function<"rewinddir($handle=)">(fn_rewinddir),
+    function<"readdir($handle=)">(fn_readdir),
     function<"chdir($directory)">(fn_chdir),
     function<"chroot($directory)">(fn_chroot),
     function<"getcwd()">(fn_getcwd),

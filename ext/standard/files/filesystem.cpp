@@ -301,9 +301,9 @@ void fn_get_meta_tags(vorn_execute_data* frame, vval* return_value) {
 extern const vorn_function_entry kiv_functions_filesystem[] = {
     function<"mkdir($pathname, $mode=, $recursive=, $context=)">(fn_mkdir),
     function<"rmdir($dirname, $context=)">(fn_rmdir),
-    function<"rename($old_name, $new_name, $context=)">(fn_rename),
+    function<"rename($oldname, $newname, $context=)">(fn_rename),
     function<"unlink($filename, $context=)">(fn_unlink),
-    function<"copy($source_file, $destination_file, $context=)">(fn_copy),
+    function<"copy($source, $dest, $context=)">(fn_copy),
     function<"readlink($path)">(fn_readlink),
     function<"linkinfo($path)">(fn_linkinfo),
     function<"symlink($target, $link)">(fn_link<true>),

@@ -214,9 +214,9 @@ vorn_string* kiv_escape_shell_arg(const char* text) {
 extern const kiv_submodule kiv_submodule_exec = {.name = "exec", .startup = kiv_exec_module_startup};
 
 extern const vorn_function_entry kiv_functions_exec[] = {
-    function<"exec($command, &$output=, &$return_value=)">(fn_exec<KIV_EXEC_LINES>),
-    function<"system($command, &$return_value=)">(fn_exec<KIV_EXEC_SYSTEM>),
-    function<"passthru($command, &$return_value=)">(fn_exec<KIV_EXEC_PASSTHRU>),
+    function<"exec($command, &$output=, &$result_code=)">(fn_exec<KIV_EXEC_LINES>),
+    function<"system($command, &$result_code=)">(fn_exec<KIV_EXEC_SYSTEM>),
+    function<"passthru($command, &$result_code=)">(fn_exec<KIV_EXEC_PASSTHRU>),
     function<"shell_exec($cmd)">(fn_shell_exec),
     function<"escapeshellcmd($command)">(fn_escape<kiv_escape_shell_cmd>),
     function<"escapeshellarg($arg)">(fn_escape<kiv_escape_shell_arg>),
