@@ -75,9 +75,11 @@ void cgi_front_import_environment(vval* target) {
         [](string_view name, char* value, void* target) {
             if (name == "HTTP_PROXY") return; // a client's header "Proxy" must not pass for the setting
             auto* array = static_cast<vval*>(target);
-            const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
-            bool is_env = env.is_array() && env.arr == array->arr;
-            kiv_register_filtered(is_env ? PARSE_ENV : PARSE_SERVER, name.data(), value, array);
+            // The input filter stores variables of the first two sources in the host's arrays by itself.
+            int source = array == &core_globals.http_globals[TRACK_VARS_ENV]      ? PARSE_ENV
+                         : array == &core_globals.http_globals[TRACK_VARS_SERVER] ? PARSE_SERVER
+                                                                                  : PARSE_STRING;
+            kiv_register_filtered(source, name.data(), value, array);
         },
         target);
 }

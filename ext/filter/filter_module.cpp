@@ -55,7 +55,8 @@ void register_twice(int index, const char* name, std::string_view text, vval* fi
     uint32_t before = host->is_array() ? host->arr->count : 0;
     kiv_register_variable_ex(name, filtered, host);
     // What the host doesn't take stays out of the raw copy as well: a second cookie of a name, and a client's proxy.
-    if (index == TRACK_VARS_COOKIE && host->is_array() && host->arr->count == before && !std::strchr(name, '[')) return;
+    bool is_path = std::strchr(name + std::strcspn(name, "["), ']');
+    if (index == TRACK_VARS_COOKIE && host->is_array() && host->arr->count == before && !is_path) return;
     if (index >= TRACK_VARS_SERVER && std::strcmp(name, "HTTP_PROXY") == 0) return;
     kiv_register_variable_safe(name, text.data(), text.size(), raw_array(index));
 }

@@ -3,7 +3,6 @@
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/base/vorn_platform.h"
-#include "Vorn/vm/vorn_globals.h"
 
 namespace {
 
@@ -63,8 +62,7 @@ void kiv_filter_apply_recursive(vval* value, int64_t id, int64_t flags, vval* op
     for (vorn_hash_bucket& bucket : vorn_each(filtered.arr)) {
         vval* element = &bucket.val;
         const vval* content = vval_deref(element);
-        bool may_recur = element->is_reference() || content->arr == &executor_globals.symbol_table;
-        if (content->is_array() && may_recur && here.holds(content->arr)) continue;
+        if (content->is_array() && here.holds(content->arr)) continue;
         vval copy;
         vval_copy(&copy, content);
         if (copy.is_array()) kiv_filter_apply_recursive(&copy, id, flags, options, &here);

@@ -7,6 +7,7 @@
 #include <climits>
 
 #include "main/kiv.h"
+#include "main/streams/nested_urls.h"
 #include "zlib_module.h"
 
 namespace {
@@ -43,6 +44,9 @@ int gz_close(kiv_stream* stream, int close_handle) {
     _efree(stream->abstract);
     int result = data.file ? gzclose(data.file) : -1;
     _kiv_stream_free_enclosed(data.inner, close_handle ? STREAM_FREE_CLOSE : STREAM_FREE_CLOSE_CASTED);
+    // zlib holds bytes back until now, and nobody looks at the result of closing a stream.
+    if (data.file && result == Z_ERRNO && *stream->mode != 'r')
+        kiv_warn("The compressed data could not be written, possibly out of free disk space");
     return result;
 }
 
@@ -82,8 +86,10 @@ kiv_stream* kiv_stream_gzopen(kiv_stream_wrapper*, const char* path, const char*
         return nullptr;
     };
     if (std::strchr(mode, '+')) return refuse("cannot open a zlib stream for reading and writing at the same time!");
-    kiv_stream* inner = _kiv_stream_open_wrapper_ex(
-        without_scheme(path), mode, options | STREAM_MUST_SEEK | STREAM_WILL_CAST, opened_path, context);
+    if (kiv_url_is_nested_too_deeply(path, "compress.zlib://")) return refuse("URLs are nested too deeply");
+    // What can't seek is read from a temporary copy. Bytes written to such a copy would go nowhere.
+    int needs = *mode == 'r' ? STREAM_MUST_SEEK | STREAM_WILL_CAST : STREAM_WILL_CAST;
+    kiv_stream* inner = _kiv_stream_open_wrapper_ex(without_scheme(path), mode, options | needs, opened_path, context);
     if (!inner) return nullptr;
     int descriptor;
     if (_kiv_stream_cast(inner, CAST_AS_FD, reinterpret_cast<void**>(&descriptor), true) != SUCCESS) {

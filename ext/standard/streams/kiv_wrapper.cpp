@@ -9,6 +9,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/formats/url.h"
 #include "main/kiv_output.h"
+#include "main/streams/nested_urls.h"
 #include "main/streams/stream_calls.h"
 #include "main/zovu.h"
 
@@ -150,18 +151,8 @@ void add_filters(kiv_stream* stream, std::string_view names, bool for_reading, b
     });
 }
 
-// Each URL within a URL takes stack, and a copy of the rest.
-bool is_nested_too_deeply(const char* path) {
-    constexpr int deepest = 100;
-    for (int depth = 0; depth < deepest; ++depth) {
-        path = std::strstr(path, "/resource=");
-        if (!path || strncasecmp(path += 10, "kiv://filter/", 13) != 0) return false;
-    }
-    return true;
-}
-
 kiv_stream* open_filtered(const char* path, const char* mode, int options, vorn_string** opened_path) {
-    if (is_nested_too_deeply(path)) {
+    if (kiv_url_is_nested_too_deeply(path, "/resource=")) {
         kiv_stream_wrapper_log_error(&kiv_stream_kiv_wrapper, options, "URLs are nested too deeply");
         return nullptr;
     }
