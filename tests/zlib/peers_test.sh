@@ -16,7 +16,8 @@ expect 0 '' reads '$c = inflate_init(ZLIB_ENCODING_GZIP);
     foreach (str_split(file_get_contents("theirs.gz"), 999) as $p) echo inflate_add($c, $p);'
 expect 0 '' reads 'readfile("compress.zlib://theirs.gz");'
 expect 0 '' reads '$i = fopen("theirs.gz", "r"); stream_filter_append($i, "zlib.inflate", 0, ["window" => 31]); fpassthru($i);'
-expect 255 '*Allowed memory size*' run '$piece = deflate_add(deflate_init(-15), str_repeat("a", 1 << 20), ZLIB_FULL_FLUSH);
+# Only the request heap has a limit.
+USE_VORN_ALLOC=1 expect 255 '*Allowed memory size*' run '$piece = deflate_add(deflate_init(-15), str_repeat("a", 1 << 20), ZLIB_FULL_FLUSH);
     gzinflate(str_repeat($piece, 4000));' -d memory_limit=32M
 expect 0 '*Cannot use both zlib.output_compression and output_handler together!!*goes on' \
     run 'ini_set("zlib.output_compression", "On"); echo "goes on";' -d output_handler=trim
