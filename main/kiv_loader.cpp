@@ -4,6 +4,7 @@
 
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/runtime/vorn_signal.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv.h"
 #include "kiv_libraries.h"
@@ -106,6 +107,7 @@ void* kiv_load_shlib(const char* path, char** error) {
 #ifndef __SANITIZE_ADDRESS__ // which needs to stand before the library's own functions
     flags |= RTLD_DEEPBIND;
 #endif
+    vorn_signal_expect_foreign_code();
     void* library = dlopen(path, flags);
     if (library) kiv_adopt_libraries();
     else *error = _estrdup(dlerror());

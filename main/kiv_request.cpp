@@ -3,6 +3,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "Vorn/compiler/vorn_compile.h"
@@ -186,15 +187,32 @@ void forget_request() {
 
 // ---- script files ----
 
+// The size that a plain file had when it was opened. 0: it is something else, or doesn't tell.
+size_t size_at_opening(const kiv_stream* stream) {
+    if (stream->wrapper != &kiv_plain_files_wrapper || stream->ops != &kiv_stream_stdio_ops || stream->readfilters.head)
+        return 0;
+    const auto* file = static_cast<kiv_stdio_stream_data*>(stream->abstract);
+    return file->cached_fstat ? static_cast<size_t>(file->sb.st_size) : 0;
+}
+
 size_t kiv_script_size(void* stream) {
+    if (size_t size = size_at_opening(static_cast<kiv_stream*>(stream))) return size;
     kiv_stream_statbuf st;
     return _kiv_stream_stat(static_cast<kiv_stream*>(stream), &st) == 0 && st.st_size > 0
                ? static_cast<size_t>(st.st_size)
                : 0;
 }
-size_t read_script(void* stream, char* buffer, size_t count) {
-    return _kiv_stream_read(static_cast<kiv_stream*>(stream), buffer, count);
+
+// A file of known size takes one read, straight into the scanner's buffer, and none to find its end.
+size_t read_script(void* handle, char* buffer, size_t count) {
+    auto* stream = static_cast<kiv_stream*>(handle);
+    if (size_t size = size_at_opening(stream)) {
+        count = std::min(count, size - std::min(size, static_cast<size_t>(stream->position)));
+        stream->flags |= STREAM_FLAG_NO_BUFFER;
+    }
+    return _kiv_stream_read(stream, buffer, count);
 }
+
 void kiv_script_close(void* stream) { kiv_stream_close(static_cast<kiv_stream*>(stream)); }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "vorn.h"
+#include "vorn_signal.h"
 
 vorn_llist vorn_extensions;
 uint32_t vorn_extension_flags;
@@ -26,6 +27,7 @@ int vorn_load_extension(const char* path) {
 #else
     constexpr int own_symbols_first = RTLD_DEEPBIND;
 #endif
+    vorn_signal_expect_foreign_code();
     void* handle = dlopen(path, RTLD_LAZY | RTLD_GLOBAL | own_symbols_first);
     if (!handle) {
         std::fprintf(stderr, "Failed loading %s:  %s\n", path, dlerror());

@@ -3,6 +3,7 @@
 #include <ucontext.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Vorn/base/vorn_errors.h"
@@ -20,6 +21,13 @@ sigset_t vorn_signal_mask;                                      // blocked while
 // The running catcher, for whoever unwinds out of it.
 volatile bool catching;
 sigset_t mask_before;
+
+// What earlier requests have left with the system and nobody can have changed since, by signal number.
+enum class known_state : unsigned char { nothing, caught, caught_and_unblocked };
+known_state known[VORN_SIGNAL_COUNT];
+bool has_foreign_code;
+
+void forget_known_states() { std::fill_n(known, VORN_SIGNAL_COUNT, known_state::nothing); }
 
 vorn_signal_entry& entry_of(vorn_signal_entry* entries, int signo) { return entries[signo - 1]; }
 
@@ -139,6 +147,7 @@ void vorn_signal_startup() {
 }
 
 void vorn_signal_init() {
+    forget_known_states();
     for (int signo = 1; signo <= last_signal; ++signo) {
         struct sigaction action;
         if (sigaction(signo, nullptr, &action) != 0) continue;
@@ -148,7 +157,10 @@ void vorn_signal_init() {
 
 void vorn_signal_activate() {
     std::memcpy(signal_globals.handlers, vorn_signal_orig_handlers, sizeof signal_globals.handlers);
+    if (has_foreign_code) forget_known_states();
     for (int signo : deferred_signals) {
+        if (known[signo] != known_state::nothing) continue;
+        known[signo] = known_state::caught;
         struct sigaction action {};
         sigaction(signo, nullptr, &action);
         if ((action.sa_flags & SA_SIGINFO) && action.sa_sigaction == vorn_signal_handler_defer) continue;
@@ -165,7 +177,7 @@ void vorn_signal_deactivate() {
     signal_globals.depth = 0;
     signal_globals.blocked = 0;
     signal_globals.running = 0;
-    free_all_slots(); // the catcher leaves the queue alone now
+    if (signal_globals.queue_head) free_all_slots(); // the catcher leaves the queue alone now
 }
 
 int vorn_sigaction(int signo, const struct sigaction* act, struct sigaction* old) {
@@ -177,6 +189,7 @@ int vorn_sigaction(int signo, const struct sigaction* act, struct sigaction* old
     }
     if (!act) return SUCCESS;
 
+    known[signo] = known_state::nothing;
     entry = {act->sa_flags, reinterpret_cast<void*>(act->sa_handler)};
     if (act->sa_handler == SIG_IGN) {
         struct sigaction ignore {};
@@ -199,6 +212,15 @@ int vorn_signal(int signo, void (*handler)(int)) {
     action.sa_mask = vorn_signal_mask;
     return vorn_sigaction(signo, &action, nullptr);
 }
+
+void vorn_signal_renew(int signo, void (*handler)(int)) {
+    if (known[signo] == known_state::caught_and_unblocked && !has_foreign_code)
+        entry_of(signal_globals.handlers, signo) = {0, reinterpret_cast<void*>(handler)};
+    else vorn_signal(signo, handler);
+    known[signo] = known_state::caught_and_unblocked;
+}
+
+void vorn_signal_expect_foreign_code() { has_foreign_code = true; }
 
 void vorn_signal_handler_unblock() {
     if (!signal_globals.active) return;

@@ -44,6 +44,11 @@ void vorn_signal_handler_unblock(); // runs the first queued signal
 void vorn_signal_handler_left();    // a fatal error may unwind out of a handler: the signals work again
 }
 
+// vorn_signal for the start of each request: the system isn't told again what it was told for the last one.
+void vorn_signal_renew(int signo, void (*handler)(int));
+// A shared object is being loaded, whose code may change signals at any time: from now on each request asks the system.
+void vorn_signal_expect_foreign_code();
+
 inline void vorn_block_interruptions() { signal_globals.depth = signal_globals.depth + 1; }
 inline void vorn_unblock_interruptions() {
     signal_globals.depth = signal_globals.depth - 1;

@@ -11,13 +11,15 @@
 
 namespace {
 
+volatile bool timer_may_run = true; // it outlives an exec
+
 void set_timer(int64_t seconds) {
+    if (!seconds && !timer_may_run) return;
+    timer_may_run = seconds != 0; // before the call, since a signal that comes with it may start the timer again
     itimerval timer{};
     timer.it_value.tv_sec = seconds;
     setitimer(ITIMER_PROF, &timer, nullptr);
 }
-
-void arm_profiling_timer(int64_t seconds, int install);
 
 // Runs inside the signal handler: no allocation, one write.
 [[noreturn]] void hard_timeout_exit() {
@@ -47,12 +49,9 @@ void timeout_signal_handler(int) {
     }
     executor_globals.timed_out = true;
     executor_globals.vm_interrupt = true;
-    if (executor_globals.hard_timeout > 0) arm_profiling_timer(executor_globals.hard_timeout, 1);
-}
-
-void arm_profiling_timer(int64_t seconds, int install) {
-    if (seconds) set_timer(seconds);
-    if (install) vorn_signal(SIGPROF, timeout_signal_handler);
+    if (executor_globals.hard_timeout <= 0) return;
+    set_timer(executor_globals.hard_timeout);
+    vorn_signal(SIGPROF, timeout_signal_handler);
 }
 
 } // namespace
@@ -61,8 +60,8 @@ extern "C" {
 
 void vorn_set_timeout(int64_t seconds, int install) {
     executor_globals.timeout_seconds = seconds;
-    if (!seconds) set_timer(0); // no limit: a running timer must not end the script
-    arm_profiling_timer(seconds, install);
+    set_timer(seconds); // without a limit, too: a running timer must not end the script
+    if (install) vorn_signal_renew(SIGPROF, timeout_signal_handler);
     executor_globals.timed_out = false;
 }
 

@@ -329,9 +329,9 @@ kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** 
     int fd = open(real_path, open_flags | (options & STREAM_FOR_INCLUDE ? O_CLOEXEC : 0), 0666);
     kiv_stream* stream = nullptr;
     if (fd >= 0) {
-        struct stat st;
+        kiv_stdio_stream_data file{.fd = fd};
         if (!(options & STREAM_FOR_INCLUDE)) stream = _kiv_stream_fopen_from_fd(fd, mode, persistent_id);
-        else if (fstat(fd, &st) != 0 || S_ISREG(st.st_mode)) stream = new_stdio_stream({.fd = fd}, mode, persistent_id);
+        else if (!refresh_stat(&file) || S_ISREG(file.sb.st_mode)) stream = new_stdio_stream(file, mode, persistent_id);
         else close(fd); // scripts are regular files
     }
     _efree(persistent_id);

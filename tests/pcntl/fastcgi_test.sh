@@ -42,6 +42,15 @@ for query in "" "" fatal; do
     expect 0 "$fresh" page state.kiv
 done
 
+# The time limit holds in each request, whatever the one before did to its signal, and ends with it.
+echo '<?kiv set_time_limit(1); for (;;);' >www/endless.kiv
+echo '<?kiv pcntl_signal(SIGPROF, SIG_IGN); pcntl_sigprocmask(SIG_BLOCK, [SIGPROF]);' >www/deaf.kiv
+for before in state.kiv deaf.kiv; do
+    page $before >/dev/null
+    expect 0 "*Maximum execution time of 1 second exceeded*" page endless.kiv
+    expect 0 "$fresh" page state.kiv
+done
+
 cat >www/command.kiv <<'END'
 <?kiv
 $other = proc_open('cat', [['pipe', 'r'], ['pipe', 'w'], ['pty']], $others);
