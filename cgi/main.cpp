@@ -16,6 +16,7 @@
 #include "fastcgi.h"
 #include "fastcgi_listener.h"
 #include "fastcgi_server.h"
+#include "main/kiv_lifecycle.h"
 #include "main/kiv_output.h"
 #include "main/streams/kiv_streams.h"
 
@@ -68,6 +69,13 @@ bool open_script(vorn_file_handle* script) {
     return false;
 }
 
+// What is read for the look stays in the stream's buffer.
+bool begins_with_hash(void* file) {
+    auto* stream = static_cast<kiv_stream*>(file);
+    _kiv_stream_fill_read_buffer(stream, 1);
+    return kiv_stream_buffered(stream) && stream->readbuf[stream->readpos] == '#';
+}
+
 // Passes over a first line such as "#!/usr/bin/kiv-cgi".
 void skip_shebang_line(vorn_file_handle* script) {
     struct source {
@@ -82,7 +90,7 @@ void skip_shebang_line(vorn_file_handle* script) {
                     std::fseek(static_cast<FILE*>(file), to_start ? 0 : -1, to_start ? SEEK_SET : SEEK_CUR);
                 },
                 script->handle.fp};
-    } else if (script->type == VORN_HANDLE_STREAM) {
+    } else if (script->type == VORN_HANDLE_STREAM && begins_with_hash(script->handle.stream.stream_handle)) {
         from = {[](void* file) { return _kiv_stream_getc(static_cast<kiv_stream*>(file)); },
                 [](void* file, bool to_start) {
                     auto* stream = static_cast<kiv_stream*>(file);
@@ -246,7 +254,7 @@ int main(int argc, char** argv) {
         status = 255;
     }
     zovu_globals.server_context = nullptr;
-    kiv_module_shutdown();
+    kiv_module_shutdown_for_exit();
     zovu_shutdown();
     return status;
 }

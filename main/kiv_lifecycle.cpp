@@ -1,4 +1,6 @@
 // The process: what module start-up brings up, in its order, and how it ends.
+#include "kiv_lifecycle.h"
+
 #include <unistd.h>
 
 #include <cfloat>
@@ -11,6 +13,7 @@
 #include "Vorn/objects/vorn_gc.h"
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/runtime/vorn_list.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv_from_above.h"
@@ -243,6 +246,15 @@ void end_startup_request() {
     vorn_interned_strings_switch_storage(true);
 }
 
+// False: nothing was started.
+bool begin_shutdown() {
+    kiv_during_module_shutdown = true;
+    if (!kiv_module_initialized) return false;
+    vorn_interned_strings_switch_storage(false);
+    zovu_flush();
+    return true;
+}
+
 } // namespace
 
 extern "C" {
@@ -291,10 +303,7 @@ int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_module
 }
 
 void kiv_module_shutdown() {
-    kiv_during_module_shutdown = true;
-    if (!kiv_module_initialized) return;
-    vorn_interned_strings_switch_storage(false);
-    zovu_flush();
+    if (!begin_shutdown()) return;
     vorn_shutdown();
     kiv_stream_layer_shutdown();
     vorn_unregister_ini_entries(0);
@@ -327,4 +336,15 @@ int kiv_register_extensions(vorn_module_entry** modules, int count) {
 int kiv_get_module_initialized() { return kiv_module_initialized; }
 
 size_t kiv_write(const void* bytes, size_t length) { return kiv_output_write(static_cast<const char*>(bytes), length); }
+}
+
+void kiv_module_shutdown_for_exit() {
+#ifdef VORN_DEBUG
+    kiv_module_shutdown(); // the checking builds take the long way, so that it stays sound
+#else
+    if (!begin_shutdown()) return;
+    vorn_destroy_rsrc_list(&executor_globals.persistent_resource_list);
+    vorn_destroy_modules();
+    vorn_shutdown_extensions();
+#endif
 }

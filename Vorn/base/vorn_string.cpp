@@ -26,7 +26,15 @@ VORN_HOT uint64_t vorn_hash_func(const char* bytes, size_t length) {
     for (; length >= 8; length -= 8, bytes += 8)
         h = h * power(8) + (c(0) * power(7) + c(1) * power(6) + c(2) * power(5) + c(3) * power(4)) +
             (c(4) * power(3) + c(5) * power(2) + c(6) * 33 + c(7));
-    for (; length; --length, ++bytes) h = h * 33 + c(0);
+    if (length & 4) {
+        h = h * power(4) + (c(0) * power(3) + c(1) * power(2) + c(2) * 33 + c(3));
+        bytes += 4;
+    }
+    if (length & 2) {
+        h = h * power(2) + (c(0) * 33 + c(1));
+        bytes += 2;
+    }
+    if (length & 1) h = h * 33 + c(0);
     return h | 1ull << 63;
 }
 
@@ -74,7 +82,8 @@ vorn_string* vorn_string_separate(vorn_string* s, bool persistent) {
 
 namespace {
 
-constexpr uint32_t table_size = 1024;
+constexpr uint32_t permanent_table_size = 8192; // enough for the names of all built-in modules
+constexpr uint32_t request_table_size = 1024;
 constexpr std::string_view known_strings[VORN_STR_COUNT] = {
     "file",
     "line",
@@ -133,10 +142,29 @@ vorn_string_init_interned_func request_init;
 void (*copy_storage)();
 void (*restore_storage)();
 
-void vorn_interned_string_dtor(vval* value) { pefree(value->str, value->str->is_persistent()); }
+// Start-up makes thousands of names, which all end together: they lie side by side here as long as there is room.
+alignas(vorn_string) char name_store[512 * 1024];
+size_t name_store_used;
+
+vorn_string* new_permanent_string(const char* bytes, size_t length) {
+    if (length > 255 || vorn_string_block_size(length) > sizeof name_store - name_store_used)
+        return vorn_string_init(bytes, length, true);
+    auto* string = reinterpret_cast<vorn_string*>(name_store + name_store_used);
+    name_store_used += vorn_string_block_size(length);
+    string->gc = {1, VVAL_STRING | uint32_t{GC_FLAG_PERSISTENT}};
+    string->len = length;
+    *vorn_copy_bytes(string->bytes, bytes, length) = 0;
+    return string;
+}
+
+void vorn_interned_string_dtor(vval* value) {
+    uintptr_t offset = reinterpret_cast<uintptr_t>(value->str) - reinterpret_cast<uintptr_t>(name_store);
+    if (offset >= sizeof name_store) pefree(value->str, value->str->is_persistent());
+}
 
 void init_table(vorn_array* table, bool persistent) {
-    vorn_hash_init(table, table_size, vorn_interned_string_dtor, persistent);
+    vorn_hash_init(table, persistent ? permanent_table_size : request_table_size, vorn_interned_string_dtor,
+                   persistent);
     vorn_hash_real_init_mixed(table);
 }
 
@@ -202,7 +230,7 @@ vorn_string* vorn_new_interned_string_request(vorn_string* string) {
 vorn_string* vorn_string_init_interned_permanent(const char* bytes, size_t length, bool) {
     uint64_t h = vorn_hash_func(bytes, length);
     if (vorn_string* found = find(&permanent_strings, {bytes, length}, h)) return found;
-    return add(&permanent_strings, vorn_string_init(bytes, length, true), h, GC_FLAG_IMMUTABLE | GC_FLAG_PERMANENT);
+    return add(&permanent_strings, new_permanent_string(bytes, length), h, GC_FLAG_IMMUTABLE | GC_FLAG_PERMANENT);
 }
 
 vorn_string* vorn_string_init_interned_request(const char* bytes, size_t length, bool permanent) {
@@ -239,6 +267,7 @@ void vorn_interned_strings_init() {
 
 void vorn_interned_strings_dtor() {
     vorn_hash_destroy(&permanent_strings);
+    name_store_used = 0;
     std::free(vorn_known_strings);
     vorn_known_strings = nullptr;
 }

@@ -163,8 +163,8 @@ int vorn_startup(const vorn_host_hooks* hooks) {
     vorn_vm_setup();
     version_text = std::string("Vorn Engine v") + VORN_VERSION + "\n";
 
-    compiler_globals.function_table = new_engine_table(1024, vorn_function_dtor);
-    compiler_globals.class_table = new_engine_table(64, destroy_vorn_class);
+    compiler_globals.function_table = new_engine_table(2048, vorn_function_dtor);
+    compiler_globals.class_table = new_engine_table(256, destroy_vorn_class);
     compiler_globals.auto_globals = new_engine_table(8, vorn_auto_global_dtor);
     executor_globals.function_table = compiler_globals.function_table;
     executor_globals.class_table = compiler_globals.class_table;

@@ -17,6 +17,7 @@ bool case_sensitive(const vorn_constant* constant) { return constant->flags() & 
 
 // TRUE, FALSE and NULL mean the same in every spelling: no constant can take their place.
 bool is_language_literal(const vorn_string* name) {
+    if (name->len > 5) return false;
     return vorn_string_equals_ci(name, "true") || vorn_string_equals_ci(name, "false") ||
            vorn_string_equals_ci(name, "null");
 }
@@ -127,7 +128,7 @@ vval* read_class_constant(vorn_string* class_name, vorn_string* name, vorn_class
 
 int vorn_startup_constants() {
     executor_globals.constant_table = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
-    vorn_hash_init(executor_globals.constant_table, 128, vorn_free_constant, true);
+    vorn_hash_init(executor_globals.constant_table, 2048, vorn_free_constant, true);
     return SUCCESS;
 }
 
@@ -159,10 +160,10 @@ static vorn_string* constant_key(const vorn_constant* constant) {
     vorn_string* name = constant->name;
     bool persistent = constant->flags() & VORN_CONST_PERSISTENT;
     if (!case_sensitive(constant)) return vorn_new_interned_string(vorn_string_tolower_ex(name, persistent));
-    size_t prefix = vorn_view(name).rfind('\\');
-    if (prefix == std::string_view::npos) return vorn_string_copy(name);
+    auto* separator = static_cast<const char*>(memrchr(name->bytes, '\\', name->len));
+    if (!separator) return vorn_string_copy(name);
     vorn_string* key = vorn_string_init(vorn_view(name), persistent);
-    vorn_str_tolower(key->bytes, prefix);
+    vorn_str_tolower(key->bytes, separator - name->bytes);
     return vorn_new_interned_string(key);
 }
 

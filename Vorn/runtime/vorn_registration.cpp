@@ -98,6 +98,16 @@ vorn_string* lower_case(std::string_view name, bool persistent = true) { // with
     return text;
 }
 
+// The name in lower case, interned, with a holder. Hardly any name needs memory on the way.
+vorn_string* table_key(vorn_string* name, bool persistent) {
+    char lower[64];
+    if (name->len >= sizeof lower || !name->is_interned())
+        return vorn_new_interned_string(lower_case(vorn_view(name), persistent));
+    vorn_str_tolower_copy(lower, name->bytes, name->len);
+    if (vorn_view(name) == std::string_view{lower, name->len}) return name;
+    return vorn_string_init_interned(lower, name->len, persistent);
+}
+
 struct registration {
     vorn_class_entry* scope; // null: functions
     vorn_array* table;
@@ -150,14 +160,16 @@ struct registration {
 
     // The function as the table holds it; null when the name is taken.
     vorn_function* add(const vorn_internal_function& function) const {
-        vorn_string* key = vorn_new_interned_string(lower_case(vorn_view(function.name), persistent));
+        vorn_string* key = table_key(function.name, persistent);
         vorn_function* stored = nullptr;
         if (!vorn_hash_exists(table, key)) {
             stored = static_cast<vorn_function*>(__vorn_malloc(sizeof function));
             std::memcpy(static_cast<void*>(stored), &function, sizeof function);
             if (function.fn_flags & has_types) intern_types(&stored->internal);
             vorn_set_function_arg_flags(stored);
-            vorn_hash_add_ptr(table, key, stored);
+            vval slot;
+            slot.set_ptr(stored);
+            vorn_hash_add_new(table, key, &slot);
         }
         vorn_string_release(key);
         return stored;
@@ -315,7 +327,7 @@ static vorn_class_entry* register_class(const vorn_class_entry* template_ce, uin
     if (ce->info.internal.builtin_functions)
         vorn_register_functions(ce, ce->info.internal.builtin_functions, &ce->function_table,
                                 persistent ? MODULE_PERSISTENT : MODULE_TEMPORARY);
-    vorn_string* key = vorn_new_interned_string(lower_case(vorn_view(ce->name), persistent));
+    vorn_string* key = table_key(ce->name, persistent);
     vorn_hash_update_ptr(compiler_globals.class_table, key, ce);
     vorn_string_release(key);
     return ce;
