@@ -26,22 +26,26 @@ void vorn_arena_destroy(vorn_arena* arena) {
     }
 }
 
-void* vorn_arena_alloc(vorn_arena** place, size_t size) {
+VORN_NOINLINE static vorn_arena* add_page(vorn_arena** place, size_t size) {
+    size_t page = (*place)->end - reinterpret_cast<char*>(*place);
+    vorn_arena* arena = vorn_arena_create(std::max(page, size + sizeof(vorn_arena)));
+    arena->prev = *place;
+    return *place = arena;
+}
+
+VORN_INLINE static void* take_from(vorn_arena** place, size_t size) {
     vorn_arena* arena = *place;
     size = (size + 7) & ~size_t{7};
-    if (VORN_UNLIKELY(size > size_t(arena->end - arena->ptr))) {
-        size_t page = arena->end - reinterpret_cast<char*>(arena);
-        arena = vorn_arena_create(std::max(page, size + sizeof(vorn_arena)));
-        arena->prev = *place;
-        *place = arena;
-    }
+    if (VORN_UNLIKELY(size > size_t(arena->end - arena->ptr))) arena = add_page(place, size);
     return std::exchange(arena->ptr, arena->ptr + size);
 }
 
+void* vorn_arena_alloc(vorn_arena** place, size_t size) { return take_from(place, size); }
+
 // ---- making nodes ----
 
-template <class Node> static Node* make(uint16_t kind, uint16_t attr, size_t children = 0) {
-    void* memory = vorn_arena_alloc(&compiler_globals.ast_arena, sizeof(Node) + children * sizeof(vorn_ast*));
+template <class Node> VORN_INLINE static Node* make(uint16_t kind, uint16_t attr, size_t children = 0) {
+    void* memory = take_from(&compiler_globals.ast_arena, sizeof(Node) + children * sizeof(vorn_ast*));
     auto* node = static_cast<Node*>(memory);
     node->kind = kind;
     node->attr = attr;
@@ -55,7 +59,7 @@ static uint32_t first_line(std::initializer_list<vorn_ast*> children, uint32_t o
     return otherwise;
 }
 
-static vorn_ast* make_plain(uint16_t kind, std::initializer_list<vorn_ast*> children) {
+VORN_INLINE static vorn_ast* make_plain(uint16_t kind, std::initializer_list<vorn_ast*> children) {
     auto* ast = make<vorn_ast>(kind, 0, children.size());
     ast->lineno = first_line(children, compiler_globals.vorn_lineno);
     std::copy(children.begin(), children.end(), ast->child);
@@ -77,7 +81,7 @@ vorn_ast* vorn_ast_create_4(uint16_t kind, vorn_ast* child1, vorn_ast* child2, v
 // A list has room for 4 children at first, and twice as many whenever it is full.
 static constexpr uint32_t first_list_room = 4;
 
-static vorn_ast* make_list(uint16_t kind, std::initializer_list<vorn_ast*> children) {
+VORN_INLINE static vorn_ast* make_list(uint16_t kind, std::initializer_list<vorn_ast*> children) {
     auto* list = make<vorn_ast_list>(kind, 0, first_list_room);
     list->lineno = std::min(first_line(children, UINT32_MAX), compiler_globals.vorn_lineno);
     list->children = children.size();

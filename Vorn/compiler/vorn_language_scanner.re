@@ -8,6 +8,7 @@
 #include "Vorn/base/vorn_strtod.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "vorn_scan_blocks.h"
 #include "vorn_scan_strings.h"
 
 namespace {
@@ -122,20 +123,30 @@ int scan_offset_number(vval* value, byte* end) {
 // ---- comments ----
 
 int scan_line_comment(byte* p) {
-    for (byte* limit = scanner.yy_limit; p < limit; ++p) {
+    for (byte* limit = scanner.yy_limit; (p = vorn_find_any<'\n', '\r', '?'>(p, limit)) < limit; ++p) {
         if (vorn_is_newline(*p)) {
             p += *p == '\r' && p[1] == '\n' ? 2 : 1;
             ++compiler_globals.vorn_lineno;
             break;
         }
-        if (*p == '?' && p[1] == '>') break;
+        if (p[1] == '>') break;
     }
     return take(p, T_COMMENT);
 }
 
+// Comments have far fewer slashes than stars. Null: it has no end.
+byte* find_comment_end(byte* p) {
+    for (byte* limit = scanner.yy_limit; p + 1 < limit;) {
+        p = static_cast<byte*>(std::memchr(p + 1, '/', limit - p - 1));
+        if (!p) break;
+        if (p[-1] == '*') return p - 1;
+    }
+    return nullptr;
+}
+
 int scan_block_comment(byte* p, bool doc) {
     byte* limit = scanner.yy_limit;
-    auto* close = static_cast<byte*>(memmem(p, limit - p, "*/", 2));
+    byte* close = find_comment_end(p);
     if (!close && !scanner.heredoc_scan_ahead)
         vorn_error(E_COMPILE_WARNING, "Unterminated comment starting line %d", int(compiler_globals.vorn_lineno));
     byte* end = close ? close + 2 : limit;
@@ -155,8 +166,8 @@ int take_unterminated(vval* value) {
 int scan_single_quoted(vval* value, byte* start) {
     size_t escapes = 0;
     byte *p = start, *limit = scanner.yy_limit;
-    for (; p < limit && *p != '\''; ++p) {
-        if (*p != '\\' || p + 1 == limit) continue;
+    for (; (p = vorn_find_any<'\'', '\\'>(p, limit)) < limit && *p != '\''; ++p) {
+        if (p + 1 == limit) continue;
         ++p;
         escapes += *p == '\'' || *p == '\\';
     }
@@ -181,8 +192,10 @@ bool starts_interpolation(const byte* p) {
 
 // Up to the quote or the first variable.
 byte* skip_quoted_text(byte* p, char quote) {
-    for (byte* limit = scanner.yy_limit; p < limit && *p != quote && !starts_interpolation(p); ++p)
+    for (byte* limit = scanner.yy_limit; (p = vorn_find_any<'"', '`', '\\', '$', '{'>(p, limit)) < limit; ++p) {
+        if (*p == quote || starts_interpolation(p)) break;
         if (*p == '\\' && p + 1 < limit) ++p;
+    }
     return p;
 }
 
@@ -374,7 +387,18 @@ static_assert(int{yycCODE} == VORN_SCAN_CODE && int{yycPROPERTY_NAME} == VORN_SC
               int{yycVAR_OFFSET} == VORN_SCAN_VAR_OFFSET && int{yycINITIAL} == VORN_SCAN_INITIAL &&
               int{yycEND_HEREDOC} == VORN_SCAN_END_HEREDOC && int{yycNOWDOC} == VORN_SCAN_NOWDOC);
 
-int next_token(vval* value, bool parsing) {
+// White space in code, for those who have no use for its tokens. The zero bytes behind the text end it.
+VORN_INLINE void skip_whitespace() {
+    byte* p = scanner.yy_cursor;
+    for (; *p <= ' '; ++p) {
+        if (*p == ' ' || *p == '\t') continue;
+        if (!vorn_is_newline(*p)) break;
+        compiler_globals.vorn_lineno += *p == '\n' || p[1] != '\n';
+    }
+    scanner.yy_cursor = p;
+}
+
+VORN_INLINE int next_token(vval* value, bool parsing) {
     byte* cursor = scanner.yy_cursor;
 again:
     scanner.yy_text = cursor;
@@ -663,6 +687,7 @@ any = [^];
 
 int lex_scan(vval* value, vorn_ast** leaf) {
     for (;;) {
+        if (leaf && scanner.yy_state == VORN_SCAN_CODE && !scanner.on_event) skip_whitespace();
         uint32_t line = compiler_globals.vorn_lineno;
         value->set_undef();
         int token = next_token(value, leaf != nullptr);

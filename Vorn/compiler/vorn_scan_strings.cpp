@@ -2,10 +2,16 @@
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/objects/vorn_exceptions.h"
+#include "vorn_scan_blocks.h"
 
 uint32_t vorn_count_newlines(const unsigned char* from, const unsigned char* to) {
     uint32_t lines = 0;
-    for (; from < to; ++from) lines += *from == '\n' || (*from == '\r' && from[1] != '\n');
+    auto ends_line = [](const unsigned char* p) { return *p == '\n' || (*p == '\r' && p[1] != '\n'); };
+    for (; to - from >= VORN_SCAN_BLOCK; from += VORN_SCAN_BLOCK)
+        for (uint32_t found = vorn_block_matches<'\n', '\r'>(from); found; found &= found - 1)
+            lines += ends_line(from + __builtin_ctz(found));
+    for (; from < to; ++from)
+        if (VORN_UNLIKELY(*from <= '\r')) lines += ends_line(from);
     return lines;
 }
 
@@ -23,7 +29,8 @@ static vorn_string* filtered(vorn_string* text) {
 }
 
 void vorn_scan_text(vval* value, const unsigned char* bytes, size_t length) {
-    value->set_string(filtered(vorn_string_init_fast(reinterpret_cast<const char*>(bytes), length)));
+    vorn_string* text = vorn_string_init_fast(reinterpret_cast<const char*>(bytes), length);
+    value->set_string(VORN_UNLIKELY(language_scanner_globals.output_filter) ? filtered(text) : text);
 }
 
 static int hex_digit(char c) {

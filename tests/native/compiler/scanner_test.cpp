@@ -163,3 +163,16 @@ TEST(Scanner, ReportsEveryTokenToItsHook) {
     EXPECT_EQ(seen, "0:361:1 0:382:1 0:319:1 0:382:1 0:123:1 0:382:1 0:347:2 0:382:2 0:327:2 1:319:0 0:382:2 0:61:2 "
                     "0:382:2 0:317:2 0:59:2 0:382:2 0:125:2 0:0:2 ");
 }
+
+// Long texts are looked through by blocks: what ends them, or a line, counts at every place of a block.
+TEST(Scanner, EndsAtEveryPlaceOfABlock) {
+    for (size_t length = 0; length < 40; ++length) {
+        const std::string x(length, 'x'), text = "T_CONSTANT_ENCAPSED_STRING:'" + x;
+        in_code({
+            {"'" + x + "\\\\" + x + "'1", text + "\\" + x + "' T_LNUMBER:1"},
+            {"\"" + x + "\\\"$ {`" + x + "\"1", text + "\"$ {`" + x + "' T_LNUMBER:1"},
+            {"/*/" + x + "\r\n/\r " + x + "\n*/ \r\n\r\t1", "6| T_LNUMBER:1"},
+            {"//" + x + "?" + x + "\r1#" + x + "?>", "2| T_LNUMBER:1 ;"},
+        });
+    }
+}
