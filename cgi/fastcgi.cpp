@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "Vorn/base/vorn_alloc.h"
+#include "Vorn/base/vorn_string.h"
 #include "fastcgi_listener.h"
 
 using std::string_view;
@@ -277,6 +277,27 @@ bool send_output(fcgi_request* request, string_view behind = {}) {
     return send_whole(request, waiting, behind);
 }
 
+VORN_NOINLINE int put_in_records(fcgi_request* request, fcgi_record_type type, const char* bytes, int length) {
+    if (request->open_record && request->open_record->type != type) close_record(request);
+    string_view left{bytes, static_cast<size_t>(length)};
+    const size_t room = room_for_content(request);
+    if (left.size() >= room + output_capacity - sizeof(FCGI_Header)) { // not worth a copy
+        close_record(request);
+        while (left.size() >= 8) {
+            const size_t part = std::min(left.size(), longest_unpadded_record) & ~size_t{7};
+            add_header(request, type, part);
+            if (!send_output(request, left.substr(0, part))) return -1;
+            left.remove_prefix(part);
+        }
+    } else if (left.size() >= room) {
+        add_content(request, type, left.substr(0, room));
+        if (!fcgi_send_buffer(request)) return -1;
+        left.remove_prefix(room);
+    }
+    add_content(request, type, left);
+    return length;
+}
+
 } // namespace
 
 fcgi_request* fcgi_request_new(int listener, const fcgi_hooks& hooks) {
@@ -346,23 +367,12 @@ int fcgi_read_input(fcgi_request* request, char* buffer, int length) {
 int fcgi_put_output(fcgi_request* request, fcgi_record_type type, const char* bytes, int length) {
     if (length <= 0) return 0;
     if (request->connection < 0 || request->ended) return -1;
-    if (request->open_record && request->open_record->type != type) close_record(request);
-    string_view left{bytes, static_cast<size_t>(length)};
-    const size_t room = room_for_content(request);
-    if (left.size() >= room + output_capacity - sizeof(FCGI_Header)) { // not worth a copy
-        close_record(request);
-        while (left.size() >= 8) {
-            const size_t part = std::min(left.size(), longest_unpadded_record) & ~size_t{7};
-            add_header(request, type, part);
-            if (!send_output(request, left.substr(0, part))) return -1;
-            left.remove_prefix(part);
-        }
-    } else if (left.size() >= room) {
-        add_content(request, type, left.substr(0, room));
-        if (!fcgi_send_buffer(request)) return -1;
-        left.remove_prefix(room);
-    }
-    add_content(request, type, left);
+    // Most writes are short, and go on with the record of the one before.
+    const bool goes_on = request->open_record && request->open_record->type == type;
+    if (!goes_on || static_cast<size_t>(length) >= room_for_content(request))
+        return put_in_records(request, type, bytes, length);
+    char* to = std::exchange(request->output_end, request->output_end + length);
+    vorn_copy_bytes(to, bytes, static_cast<size_t>(length));
     return length;
 }
 

@@ -201,9 +201,9 @@ void kiv_output_ensure_headers() {
     if (!kiv_header()) output_globals.flags |= KIV_OUT_MUTED;
 }
 
-void transmit(const kiv_output_buffer& bytes) {
+VORN_INLINE void transmit(const kiv_output_buffer& bytes) {
     if (!bytes.used) return;
-    kiv_output_ensure_headers();
+    if (!zovu_globals.headers_sent) kiv_output_ensure_headers();
     if (output_globals.flags & KIV_OUT_MUTED) return;
     zovu_module_record.ub_write(bytes.data, bytes.used);
     if (output_globals.flags & KIV_OUT_IMPLICIT_FLUSH) zovu_flush();
@@ -404,7 +404,8 @@ void kiv_output_register_constants() {
 
 size_t kiv_output_write(const char* bytes, size_t length) {
     if (output_globals.flags & KIV_OUT_LIVE) {
-        kiv_output_dispatch(KIV_OUTPUT_HANDLER_WRITE, bytes, length);
+        if (output_globals.active) kiv_output_dispatch(KIV_OUTPUT_HANDLER_WRITE, bytes, length);
+        else transmit(borrow(bytes, length));
         return length;
     }
     return output_globals.flags & KIV_OUT_MUTED ? 0 : kiv_output_direct_writer(bytes, length);

@@ -1,7 +1,8 @@
 #include "vorn_convert.h"
 
+#include <langinfo.h>
+
 #include <charconv>
-#include <clocale>
 #include <cmath>
 #include <cstdlib>
 
@@ -135,7 +136,7 @@ static vorn_string* double_to_str(double number, char point) {
     return vorn_string_init(text, std::strlen(text));
 }
 
-static vorn_string* double_to_str(double number) { return double_to_str(number, *std::localeconv()->decimal_point); }
+static vorn_string* double_to_str(double number) { return double_to_str(number, *nl_langinfo(RADIXCHAR)); }
 
 // ---- objects ----
 

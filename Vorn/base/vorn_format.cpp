@@ -3,6 +3,7 @@
 #include <langinfo.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <climits>
 #include <cmath>
@@ -41,6 +42,27 @@ static char* write_exponent(char* p, char letter, int exponent) {
     return std::to_chars(p, p + 4, std::abs(exponent)).ptr;
 }
 
+// The digits of a number that isn't negative, with so many places and rounded as its exact value asks; gives their end.
+// Amounts of everyday size take integer arithmetic, which is several times as fast as the general way.
+static char* write_places(char* buffer, double number, int places) {
+    constexpr uint64_t scales[] = {1, 10, 100, 1000, 10000, 100000, 1000000};
+    if (places >= static_cast<int>(std::size(scales)) || number < 0x1p-10 || number >= 0x1p40)
+        return std::to_chars(buffer, buffer + KIV_CONV_FP_SIZE, number, std::chars_format::fixed, places).ptr;
+    const auto bits = std::bit_cast<uint64_t>(number);
+    const uint64_t hidden_bit = uint64_t{1} << 52, mantissa = (bits & (hidden_bit - 1)) | hidden_bit;
+    const int shift = 1075 - static_cast<int>(bits >> 52); // number = mantissa / 2^shift, from 13 to 62
+    const auto exact = static_cast<unsigned __int128>(mantissa) * scales[places];
+    auto scaled = static_cast<uint64_t>(exact >> shift);
+    const uint64_t half = uint64_t{1} << (shift - 1), rest = static_cast<uint64_t>(exact) & (2 * half - 1);
+    scaled += rest > half || (rest == half && scaled % 2);
+
+    char* end = std::to_chars(buffer, buffer + KIV_CONV_FP_SIZE, scaled / scales[places]).ptr;
+    if (!places) return end;
+    *end = '.';
+    for (int place = places; place; --place, scaled /= 10) end[place] = static_cast<char>('0' + scaled % 10);
+    return end + 1 + places;
+}
+
 char* kiv_conv_fp(char format, double number, bool* is_negative, int precision, char point, bool add_point,
                   size_t* length, char* buffer) {
     if (!std::isfinite(number)) {
@@ -53,7 +75,7 @@ char* kiv_conv_fp(char format, double number, bool* is_negative, int precision, 
     number = std::fabs(number);
     char* p = buffer;
     if (format == 'F') {
-        p = std::to_chars(buffer, buffer + KIV_CONV_FP_SIZE, number, std::chars_format::fixed, precision).ptr;
+        p = write_places(buffer, number, precision);
         if (precision) p[-precision - 1] = point;
         else if (add_point) *p++ = point;
     } else {
@@ -143,9 +165,7 @@ template <class Builder> struct builder_output {
     void append(std::string_view text) {
         if (text.size()) std::memcpy(extend(builder, text.size()), text.data(), text.size());
     }
-    void fill(char c, size_t count) {
-        std::memset(extend(builder, count), c, count);
-    }
+    void fill(char c, size_t count) { std::memset(extend(builder, count), c, count); }
 };
 
 struct arguments {

@@ -358,16 +358,35 @@ struct escaper {
         return !is_allowed(c.code < 0x80 ? c.code : unicode, type);
     }
 
+    // What most texts have to escape means the same in every set and document type. Empty: it takes a closer look.
+    std::string_view common_reference(unsigned char c) const {
+        if (c == '<') return "&lt;";
+        if (c == '>') return "&gt;";
+        if (c == '&' && double_encode) return "&amp;";
+        return c == '"' && (flags & ENT_COMPAT) ? "&quot;" : "";
+    }
+
     vorn_string* run() {
         std::string_view replacement = charset == UTF_8 ? "\uFFFD" : "&#xFFFD;";
         text_builder out;
         size_t copied = 0; // what lies between here and the position stays as it is
-        auto copy_to = [&](size_t end) { out.append({reinterpret_cast<const char*>(text) + copied, end - copied}); };
+        auto put = [&](std::string_view piece) __attribute__((always_inline)) {
+            vorn_copy_bytes(out.room(piece.size()), piece.data(), piece.size());
+            out.wrote(piece.size());
+        };
+        auto copy_to = [&](size_t end) { put({reinterpret_cast<const char*>(text) + copied, end - copied}); };
         for (;;) {
-            if (!entities)
-                while (at < length && plain_bytes[text[at]]) ++at;
-            if (at >= length) break;
             size_t start = at;
+            if (!entities)
+                while (start < length && plain_bytes[text[start]]) ++start;
+            at = start;
+            if (at >= length) break;
+            if (std::string_view common = entities ? "" : common_reference(text[at]); !common.empty()) {
+                copy_to(start);
+                put(common);
+                copied = ++at;
+                continue;
+            }
             character c = read();
             if (!c.valid) {
                 if (!(flags & (ENT_IGNORE | ENT_SUBSTITUTE))) return out.discard(), vorn_empty_string;

@@ -1,9 +1,10 @@
 // sprintf and its family.
 #include "formatted_print.h"
 
+#include <langinfo.h>
+
 #include <charconv>
 #include <climits>
-#include <clocale>
 #include <cmath>
 
 #include "Vorn/base/vorn_format.h"
@@ -219,7 +220,7 @@ private:
         size_t length;
         bool negative;
         bool general = (c.letter | 0x20) == 'g';
-        char point = general || c.letter == 'f' ? *std::localeconv()->decimal_point : '.';
+        char point = general || c.letter == 'f' ? *nl_langinfo(RADIXCHAR) : '.';
         if (general) {
             kiv_gcvt(number, std::max(precision, 1), point, c.letter == 'g' ? 'e' : 'E', start);
             length = std::strlen(start);

@@ -235,3 +235,18 @@ TEST(Format, GeneralTextAtAnyPrecision) {
     EXPECT_EQ(std::strlen(kiv_gcvt(value, INT_MAX, '.', 'E', text)), KIV_GCVT_SIZE - 1);
     EXPECT_EQ(std::strtod(text, nullptr), value);
 }
+
+// Everyday amounts take a way of their own: halves, its bounds and carries must come out as in the C library.
+TEST(Format, FixedPlacesAreExact) {
+    std::vector<double> numbers = {0.5, 1.5, 2.5, 0.125, 0.375, 1.005, 9.995, 99.9999999, 0x1p-10, 0x1p40};
+    numbers.insert(numbers.end(), {std::nextafter(0x1p-10, 0), std::nextafter(0x1p40, 0)});
+    std::mt19937_64 random{1};
+    for (int i = 0; i < 5000; ++i)
+        numbers.push_back(std::ldexp(static_cast<double>(random() >> (11 + i % 50)), -static_cast<int>(random() % 64)));
+    for (double number : numbers)
+        for (int places = 0; places <= 7; ++places) {
+            char expected[64];
+            std::snprintf(expected, sizeof expected, "%.*f", places, number);
+            ASSERT_EQ(into_buffer("%.*F", places, number), expected);
+        }
+}
