@@ -32,6 +32,32 @@ VM_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, b
     return nullptr;
 }
 
+// The first `length` bytes, 1 to 8 of them. A string's block goes on to the next multiple of 8, so whole words can be
+// read.
+VM_INLINE bool vm_same_word(const char* a, const char* b, size_t length) {
+    uint64_t v, w;
+    std::memcpy(&v, a, 8);
+    std::memcpy(&w, b, 8);
+    return (v ^ w) << (64 - 8 * length) == 0;
+}
+
+// For a string that isn't interned and has its hash from an earlier use: by its address, or by its text if that is
+// short.
+VM_INLINE vval* vm_peek_text(const vorn_array* array, const vorn_string* name) {
+    if (!name->h) return nullptr;
+    for (uint32_t i = vorn_hash_slot(array, name->h); i != VORN_INVALID_INDEX;) {
+        vorn_hash_bucket* bucket = array->data + i;
+        if (VORN_LIKELY(bucket->h == name->h)) {
+            const vorn_string* key = bucket->key;
+            bool same = key == name || (key && key->len == name->len && key->len - 1 < 8 &&
+                                        vm_same_word(key->bytes, name->bytes, key->len));
+            return same ? &bucket->val : nullptr;
+        }
+        i = bucket->val.next;
+    }
+    return nullptr;
+}
+
 // Finds nothing for an index that would have to be released. Without an element, `unsure` says whether there may be one
 // all the same.
 template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
@@ -39,7 +65,8 @@ template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* i
     if (K == Kind::Const ? index->is_long() : VORN_LIKELY(index->is_long())) return vm_peek_index(array, index->num);
     bool interned = index->tag_word == VVAL_STRING;
     *unsure = !interned || K != Kind::Const; // literals that stand for integers have become one
-    return VORN_LIKELY(interned) ? vm_peek_name(array, index->str, unsure) : nullptr;
+    if (VORN_LIKELY(interned)) return vm_peek_name(array, index->str, unsure);
+    return K == Kind::Cv && index->is_string() ? vm_peek_text(array, index->str) : nullptr;
 }
 template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
     bool unsure;
@@ -66,20 +93,14 @@ VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
     return &bucket->val;
 }
 
-// By text, for slow parts. A string's block goes on to the next multiple of 8 bytes, so whole words can be compared.
+// By text, for slow parts.
 VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
     if (a->len != b->len) return false;
     const char *x = a->bytes, *y = b->bytes;
-    uint64_t v, w;
     size_t left = a->len;
-    for (; VORN_UNLIKELY(left > 8); left -= 8, x += 8, y += 8) {
-        std::memcpy(&v, x, 8);
-        std::memcpy(&w, y, 8);
-        if (v != w) return false;
-    }
-    std::memcpy(&v, x, 8);
-    std::memcpy(&w, y, 8);
-    return !left || (v ^ w) << (64 - 8 * left) == 0;
+    for (; VORN_UNLIKELY(left > 8); left -= 8, x += 8, y += 8)
+        if (!vm_same_word(x, y, 8)) return false;
+    return !left || vm_same_word(x, y, left);
 }
 // For any string; null: there is no such element.
 VM_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {

@@ -11,6 +11,7 @@
 #include "ext/standard/standard.h"
 #include "ext/standard/strings/phonetic.h"
 #include "main/kiv.h"
+#include "sort_integers.h"
 
 namespace {
 
@@ -172,6 +173,7 @@ bool compares_quietly(const vorn_array* list, int64_t flags) {
 }
 
 void sort_values(vval* variable, int64_t flags, bool descending, bool renumber) {
+    if (renumber && flags == SORT_REGULAR && kiv_sort_integers(variable->arr, descending)) return;
     vorn_bucket_compare_func compare = kiv_sort_value_comparator(flags, descending);
     if (variable->arr == &executor_globals.symbol_table || compares_quietly(variable->arr, flags))
         vorn_hash_sort_ex(variable->arr, vorn_sort, compare, renumber);
