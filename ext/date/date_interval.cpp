@@ -144,7 +144,7 @@ relative date_interval_restore(const vorn_array* stored) {
     for (auto [name, field] : amounts) interval.*field = integer(name, -1);
     vval* stored_fraction = simple("f");
     double fraction = stored_fraction ? vval_get_double(stored_fraction) : -1;
-    interval.us = to_microseconds(fraction >= 0 && fraction < 1 ? fraction : -1);
+    interval.us = to_microseconds(std::isfinite(fraction) ? fraction : -1);
     for (auto [name, field] : day_rules) interval.*field = static_cast<int32_t>(integer(name, -1));
     interval.invert = static_cast<int32_t>(integer("invert", 0));
     interval.days = date_stored_value(stored, "days", VVAL_FALSE) ? UNSET : digits("days");

@@ -132,6 +132,13 @@ template <class Change> void change_fields(date_object* date, Change change) {
 bool date_apply_modify(date_object* date, std::string_view text) {
     datelib_time* given = parse(text, nullptr, true);
     if (!given) return false;
+    if (text.find('@') != text.npos) { // seconds since 1970 name one instant, whatever the date's zone
+        complete(given, nullptr);
+        datelib_epoch_to_local(date->time, given->epoch);
+        date->time->microsecond = given->microsecond;
+        datelib_time_free(given);
+        return true;
+    }
     change_fields(date, [given](datelib_time& time) {
         time.relative = given->relative;
         time.have_relative = given->have_relative;

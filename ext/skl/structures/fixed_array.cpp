@@ -13,8 +13,8 @@ struct skl_fixedarray_object {
     int64_t size;
     vval* elements;  // a cell that was never written, or was unset, is undefined
     int64_t current; // shared by the Iterator methods and every foreach
-    // Dumps and serialize read the cells as properties with integer keys. These copies are taken away before a cell
-    // changes, so they keep no value alive, and making them never releases one.
+    // Dumps and serialize read the cells as properties with integer keys. These copies become null before a cell
+    // changes, so they keep no value alive. The keys stay, since array_walk or next() may be on its way through them.
     bool has_view;
     vorn_override offset_get_method, offset_set_method, offset_exists_method, offset_unset_method, count_method;
 
@@ -51,10 +51,17 @@ struct skl_fixedarray_object {
         _efree(old.data());
     }
 
-    // Script code can run in here only if it has written to the view, as array_walk can.
-    VORN_COLD void drop_view() {
-        while (std::exchange(has_view, false))
-            for (int64_t i = size; i-- > 0;) vorn_hash_index_del(vorn_own_properties(&std), i);
+    // Also removes the keys of all but the first `kept` cells. A destructor may run in here and make the view anew.
+    VORN_COLD void drop_view(int64_t kept = INT64_MAX) {
+        do {
+            int64_t first = std::exchange(has_view, false) ? 0 : kept;
+            for (int64_t i = size; i-- > first;) {
+                vorn_array* properties = vorn_own_properties(&std);
+                vval* shown = vorn_hash_index_find(properties, i);
+                if (shown && i < kept) vval_replace(shown, &executor_globals.null_value);
+                else if (shown) vorn_hash_index_del(properties, i);
+            }
+        } while (has_view);
     }
 
     vorn_object std;
@@ -114,7 +121,7 @@ vval* skl_fixedarray_read_dimension(vval* object, vval* offset, int mode, vval* 
     skl_fixedarray_object& self = record_of(object);
     if (VORN_UNLIKELY(self.offset_get_method || mode == FETCH_IS)) return read_by_script(self, offset, mode, result);
     vval* cell = require_cell(self, index_of(offset));
-    return cell && !cell->is_undef() ? cell : nullptr;
+    return cell && cell->is_undef() ? &executor_globals.null_value : cell;
 }
 
 void skl_fixedarray_write_dimension(vval* object, vval* offset, vval* value) {
@@ -143,8 +150,10 @@ vorn_array* skl_fixedarray_get_properties(vval* object) {
     properties = vorn_own_properties(&self.std);
     self.has_view = true;
     for (int64_t i = 0; i < self.size; ++i) {
+        // No value may be released here. One that is left is about to be dropped by an outer call.
+        if (vval* shown = vorn_hash_index_find(properties, i); shown && shown->is_counted()) continue;
         vval copy = skl_copy_of(self.elements[i]);
-        if (!vorn_hash_index_add(properties, i, &copy)) vval_release(&copy);
+        vorn_hash_index_update(properties, i, &copy);
     }
     return properties;
 }
@@ -203,12 +212,17 @@ void fn_wakeup(vorn_execute_data* frame, vval*) {
     int64_t count = 0;
     for (vorn_hash_bucket& property : vorn_each(properties)) count += is_cell(property);
     self->grow(count);
+    // The values are released last: that can start a collection, whose destructors may change the array.
+    vorn_array* taken = vorn_new_array();
     for (vval* cell = self->elements; vorn_hash_bucket & property : vorn_each(properties)) {
         if (!is_cell(property)) continue;
         vval_copy_deref(cell++, &property.val);
+        if (property.val.is_counted()) vorn_hash_append(taken, property.val);
+        property.val.set_null();
         if (property.key) vorn_hash_del(properties, property.key);
         else vorn_hash_index_del(properties, property.h);
     }
+    vorn_release(&taken->gc);
 }
 
 void fn_count(vorn_execute_data* frame, vval* return_value) {
@@ -254,7 +268,7 @@ void fn_set_size(vorn_execute_data* frame, vval* return_value) {
     skl_fixedarray_object* self;
     int64_t size;
     if (!read_args(frame, this_record(self), size) || !is_size(size)) return;
-    self->drop_view();
+    if (self->std.properties) self->drop_view(size);
     if (size < self->size) self->shrink(size);
     else self->grow(size);
     return_value->set_true();
