@@ -558,12 +558,13 @@ kiv_output_handler* kiv_output_handler_create_user(vval* callable, size_t chunk_
     vorn_string* name = nullptr;
     char* error = nullptr;
     kiv_output_handler* made = nullptr;
-    if (vorn_fcall_info_init(callable, 0, &user->fci, &user->fcc, &name, &error) == SUCCESS) {
+    vorn_hold_callable(&user->callable, callable);
+    if (vorn_fcall_info_init(&user->callable, 0, &user->fci, &user->fcc, &name, &error) == SUCCESS) {
         made = new_handler(name, chunk_size, flags, KIV_OUTPUT_HANDLER_USER);
         made->func.user = user;
-        vval_copy(&user->callable, callable);
     } else {
         vorn_string_release_maybe(name);
+        vval_release(&user->callable);
         _efree(user);
     }
     if (error) {

@@ -82,6 +82,10 @@ def literal_arguments(text, at):
     return arguments
 
 
+def closure(body):
+    return f'function () {{ global $a, $b, $c, $x, $y; {body} }}'
+
+
 class Program:
     """What survey.kiv has printed, and the examples."""
 
@@ -125,7 +129,7 @@ class Writer:
         wanted = lambda things: [t for t in things if re.search(word, f'{t.module}/{t.name}', re.I)]
         classes = wanted(c for c in program.classes.values() if c.methods and 'interface' not in c.modifiers
                          and ('Throwable' not in c.ancestors or self.chance(.1)))
-        functions = wanted(program.functions)
+        functions = wanted(f for f in program.functions if f.parameters or self.chance(.3))
         self.slots = {}
         if classes and (not functions or self.chance(.5)):
             first = self.pick(classes)
@@ -145,39 +149,47 @@ class Writer:
         return self.random.random() < share
 
     def lines(self, count):
-        lines = [f'{slot} = {self.instance(kind, 0)};' for slot, kind in self.slots.items() for _ in range(2)]
+        lines = [f'State::$makers["{slot[1]}"][] = {closure(f"return {self.instance(kind, 0)};")};'
+                 for slot, kind in self.slots.items() for _ in range(4)]
         while len(lines) < count:
-            if self.chance(.2):
-                lines.append(self.arming())
-            lines.append(self.statement())
+            statement = self.statement()
+            if self.chance(.15):
+                lines.append(f'arm({self.pick([0, 0, 0, 1, 1, 2, 3, 5, 9])}, {self.action(statement)});')
+            if self.chance(.3):
+                statement = f'at_every_trap({closure(statement)}, {self.action(statement)});'
+            lines.append(statement)
         return self.declarations + lines
 
-    def arming(self):
-        variable = self.variable()
-        action = self.pick([
-            self.statement, self.statement, self.statement, lambda: f'{self.statement()} {self.statement()}',
-            lambda: f'return {self.anything(1)};', lambda: 'throw new Exception;',
-            lambda: self.pick(['close_all();', 'drop_all();', f'spoil({self.anything(2)});', 'gc_collect_cycles();',
-                               f'grow({variable});', f'strip({variable});', '$x = $y = null; spoil(1);',
-                               'grow($x); grow($y); array_walk(State::$cells, "grow");']),
-            lambda: self.construction_again() if self.slots else 'close_all(); drop_all();'])()
-        if self.chance(.005):
-            action = 'exit;'
-        return f'arm({self.pick([0, 0, 0, 1, 1, 2, 3, 5, 9])}, function () {{ global $a, $b, $c, $x, $y; {action} }});'
+    def action(self, statement):
+        """What a trap does in the middle of the statement."""
+        named = re.findall(r'\$[abcxy]\b', statement)
+        variable = self.pick(named) if named else self.variable()
+        if self.chance(.003):
+            return closure('exit;')
+        return closure(self.pick([
+            lambda: self.statement(variable), lambda: f'{self.statement(variable)} {self.statement(variable)}',
+            lambda: ' '.join(self.statement(variable) for _ in range(3)) + ' State::$pool = [];', lambda: statement,
+            lambda: f'return {self.anything(1)};', lambda: self.pick(['throw new Exception;', 'gc_collect_cycles();']),
+            lambda: 'close_all(); drop_all();', lambda: f'State::$pool = []; spoil({self.anything(2)});',
+            lambda: self.pick([f'grow({variable});', f'State::$pool = []; strip({variable});',
+                               f'overwrite({variable}, {self.anything(2)});',
+                               'grow($x); grow($y); foreach (State::$cells as &$cell) grow($cell);']),
+            lambda: self.construction_again(variable) if variable in self.slots else f'{variable} = {self.anything(2)};'])())
 
     def variable(self):
         return self.pick(['$x', '$y', *self.slots, *self.slots])
 
-    def statement(self):
+    def statement(self, subject=None):
         if self.chance(.2 if self.slots else .04):
-            return self.operation()
-        if self.slots and self.chance(.1):
+            return self.operation(subject or self.variable())
+        if self.slots and self.chance(.05):
             slot = self.pick(list(self.slots))
             return f'{slot} = {self.instance(self.slots[slot], 0)};'
         if self.slots and (not self.functions or self.chance(.9)):
-            slot = self.pick(['$a', '$a', '$b', '$c'])
+            slot = subject if subject in self.slots and self.chance(.8) else self.pick(['$a', '$a', '$b', '$c'])
             kind = self.slots[slot]
-            method = self.pick(kind.methods)
+            method = max(self.pick(kind.methods), self.pick(kind.methods), key=lambda m: bool(m.parameters))
+            method = method if self.chance(.6) else self.pick(kind.methods)
             target = slot if self.chance(.9) else f'kept("{kind.name}")'
             call = f'{target}->{method.name}({self.arguments(method, kind, 0)})'
         else:
@@ -185,18 +197,17 @@ class Writer:
             call = f'{function.name}({self.arguments(function, None, 0)})'
         return self.pick(['keep(%s);', 'keep(%s);', '$x = keep(%s);', '$y = %s;']) % call
 
-    def construction_again(self):
-        slot = self.pick(list(self.slots))
+    def construction_again(self, slot):
         return f'{slot}->__construct({self.constructor_arguments(self.slots[slot], 1)});'
 
-    def operation(self):
+    def operation(self, v):
         """What the language does to a value through its handlers."""
-        v, w = self.variable(), self.variable()
+        w = self.variable()
         names = [p for kind in self.slots.values() for p in kind.properties] + ['one', 'p1', 'y', 'days', 'date']
         member = self.pick([f'{v}->{self.pick(names)}', f'{v}[{self.pick([self.number(), self.anything(1)])}]'])
         value = lambda: self.anything(1)
         walk = lambda element: (f'$n = 0; foreach ({v} as $k => {element}) {{ if (++$n > 6) break; '
-                                f'{self.statement() if self.chance(.7) else "trap();"} }}')
+                                f'{self.statement(v) if self.chance(.7) else "trap();"} }}')
         return self.pick([
             lambda: f'{w} = clone {v};', lambda: f'keep(clone {v});', lambda: walk('$e'), lambda: walk('$e'),
             lambda: walk('&$e') + ' unset($e);',
@@ -217,6 +228,8 @@ class Writer:
             lambda: f'keep(any_method(kept("object", {self.random.randrange(3)}), {self.random.randrange(99)}));',
             lambda: f'ini_set("{self.pick(self.program.directives)}", fresh({self.pick(TEXTS + EXTREME_NUMBERS + PATHS)}));',
             lambda: f'ob_start({self.pick(CALLBACKS)}, {self.pick([0, 1, 1])});' if self.chance(.3) else 'ob_end_flush();',
+            lambda: self.pick(['restore_error_handler(); ini_set("display_errors", 1); ini_set("html_errors", 1);',
+                               *['set_error_handler("callback");', 'set_error_handler("keeper");'] * 2]),
             lambda: f'$x = {value()};', lambda: f'$y = {self.array(0)};'])()
 
     def instance(self, kind, depth):
