@@ -47,8 +47,8 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r'(sodium|openssl).*:.*(key|nonce|salt|seed|iv|state|header|tag|signature|^[np]$)',
      ['str_repeat("k", %d)' % n for n in (8, 12, 16, 24, 32, 32, 32, 52, 64, 96)]),
     (r'openssl.*:.*key', ['private_key()'] * 20),
-    (r'openssl.*:.*(cert|x509|csr)', ['kept("OpenSSL X.509")', 'kept("OpenSSL X.509 CSR")',
-                                       'certificate()']),
+    (r'openssl.*:.*(cert|x509)', ['kept("OpenSSL X.509")', 'certificate()', '[certificate(), new Magic]'] * 3),
+    (r'openssl.*:csr', ['kept("OpenSSL X.509 CSR")', 'signing_request()']),
     (r':.*filter_?name', '''"trap" "string.rot13" "string.strip_tags" "dechunk" "convert.base64-decode" "zlib.inflate"
         "zlib.deflate" "convert.quoted-printable-encode"'''.split()),
     (r':(protocol|wrapper)', '"trap" "other" "file" "kiv"'.split()),
@@ -142,7 +142,9 @@ class Writer:
         if self.functions and self.chance(.5):
             family = [f for f in functions if f.name[:4] == functions[at].name[:4]]
             self.functions += self.random.sample(family, min(len(family), 12))
-            self.functions += [f for f in family if re.search('create|init|open|new|start', f.name)][:6]
+        self.openers = [f for f in functions if f.name[:3] == functions[at].name[:3]
+                        and re.search('create|init|open$|new$', f.name)]
+        self.functions += self.openers[:4]
         self.subclasses, self.declarations = {}, []
 
     def chance(self, share):
@@ -334,8 +336,11 @@ class Writer:
         hinted = [value for pattern, values in HINTS if pattern.search(label) for value in values]
         if kind == 'resource':
             made = self.pick(hinted or STREAMS)
+            if not hinted and self.openers and self.chance(.7):
+                opener = self.pick(self.openers)
+                made = f'{opener.name}({self.arguments(opener, None, depth + 1)})' if depth < 2 else made
             latest = f'kept("resource", {self.pick([0, 0, 0, 1, 2])})'
-            return self.pick([latest, f'({latest} ?? keep({made}))', f'keep({made})' if hinted else latest])
+            return self.pick([latest, f'({latest} ?? keep({made}))', f'keep({made})'])
         if kind == 'class' or (re.search('class|argument', parameter.name) and self.chance(.7)):
             return '"%s"' % self.pick(['Plain', 'Magic', 'Walker', 'Wrapper', 'Gone', self.pick(list(program.classes)),
                                        *self.subclasses, *(c.name for c in self.slots.values())])

@@ -96,6 +96,11 @@ if(kiv_cgi)
   endforeach()
 endif()
 
+# Without the sanitizers, most of what hostile calls find would go unseen.
+if(kiv_cgi AND sanitized)
+  enter(hostile/call_everything ${root}/tests/hostile/call_everything --seconds 90 --scripts 600)
+endif()
+
 if(handler_jumps_0)
   set(handler_jumps ${root}/tests/tools/handler_jumps)
   enter(vm/handler_jumps ${handler_jumps} ${handler_jumps_0} ${handler_objects})
