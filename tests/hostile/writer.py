@@ -10,6 +10,7 @@ Class = collections.namedtuple('Class', 'name module modifiers ancestors constan
 
 EXTREME_NUMBERS = '''KIV_INT_MAX KIV_INT_MIN KIV_INT_MAX-1 KIV_INT_MIN+1 -KIV_INT_MAX 2147483647 2147483648 -2147483648
     -2147483649 4294967295 4294967296 4294967297 1<<62 -(1<<62) 1<<61 1<<60 1<<53 1<<40 65536 -65536 8192 4097 256'''.split()
+DIGITS = '0 1 99 65536 2147483647 2147483648 4294967296 9223372036854775807 99999999999999999999'.split()
 FLOATS = '0.0 -0.0 0.5 -1.5 90.0 1e15 1e19 -1e19 1e308 -1e308 5e-324 1e-300 NAN INF -INF'.split()
 TEXTS = r'''"" "a" "one" "a\0b" "\0" "\0*\0two" "0" "1" "-1" "1x" "1e1000" "9223372036854775808" "\xff\xfe" "\xe2\x82" ","
     "\n" "\r\n" "\\" "%" "a..z" "a=1&b[]=2&b[c][=3" "<a\x20href='x'>&amp;&#x110000;</a" "::" "\"" "k1" "p1" "GLOBALS" "this"
@@ -39,7 +40,7 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r':.*(regex|pattern)', r'''"/./" "/(a)|(?<n>o)/" "//u" "/\\b|\\K/" "/(?=e\\K)/" "/^(.*)*$/s" "*"'''.split()),
     (r'(printf|scanf|money_format):format', r'''"%s%s" "%2\$s%1\$d" "%'x20.60f" "%[^a]%n%c" "%2147483646d" "%.500e" "%="'''.split()),
     (r'pack:format', '"a*" "Z5X9" "@9x" "H*h3" "a2147483647" "Nn/X4/@2" "x0X*" "e*"'.split()),
-    (r'(date|time).*:(format|time|modify)', '''"Y-m-d\\TH:i:s.uP" "U" "@9223372036854775807" "+99999999999year" "now"
+    (r'(date|time).*:(format|time|modify)$', '''"Y-m-d\\TH:i:s.uP" "U" "@9223372036854775807" "+99999999999year" "now"
         "2020-02-30T24:00:60+99:99" "%c%G%s%Z%a%R" "last\\x20day\\x20of" "!d|+?*e" "-9999999999999\\x20weekdays"'''.split()),
     (r':.*zone', '"UTC" "Europe/Oslo" "+01:00" "CEST" "-99:99"'.split()),
     (r':.*(algo|hash)', '"md5" "sha256" "sha3-512" "crc32" "haval128,3" "tiger192,4"'.split()),
@@ -62,17 +63,20 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
 ]]
 
 TOKEN = re.compile(r''''(?:[^'\\\n]|\\.)*'|"(?:[^"\\\n]|\\.)*"|[][(),]|[^][(),'"\n]+''')
-NOT_LITERAL = re.compile(r'\$|\w\s*\(|\bnew\b|__|`|<<<|\.\.\.|[;{}]|/[/*]')
+NEEDS_CONTEXT = re.compile(r'\$|__|`|<<<|\.\.\.|[;{}]|/[/*]')
 
 
-def literal_arguments(text, at):
-    """The arguments of the call whose bracket opens before `at`, with None for each that isn't a literal."""
+def example_arguments(text, at, known):
+    """The arguments of the call whose bracket opens before `at`, with None for each that needs more than the
+    known functions and classes."""
     arguments, tokens, depth = [], [], 0
     while token := TOKEN.match(text, at):
         at, token = token.end(), token[0]
         if depth == 0 and token in ',)':
             code = ''.join(t for t in tokens if t[0] != "'" and (t[0] != '"' or '$' in t))
-            arguments.append(None if NOT_LITERAL.search(code) else ''.join(tokens).strip() or None)
+            named = {a or b for a, b in re.findall(r'new (\w+)|(\w+) ?\(', code)}
+            usable = named <= known and not NEEDS_CONTEXT.search(code)
+            arguments.append(usable and ''.join(tokens).strip() or None)
             if token == ')':
                 break
             tokens = []
@@ -105,12 +109,13 @@ class Program:
             elif kind == 'directives':
                 self.directives = [name for name in fields[0].split() if not re.search('log|time|limit', name)]
         self.examples = collections.defaultdict(list)
+        known = {f.name for f in self.functions} | set(self.classes)
         for script in scripts:
             text = script.read_text('latin-1')
             for call in re.finditer(r'(\w+)\(', text):
-                for position, argument in enumerate(literal_arguments(text, call.end())):
-                    if argument:
-                        self.examples[call[1].lower(), position].append(argument)
+                arguments = example_arguments(text, call.end(), known)
+                if any(arguments):
+                    self.examples[call[1].lower()].append(arguments)
 
     @staticmethod
     def parameters(text):
@@ -126,6 +131,7 @@ class Writer:
         self.program, self.random = program, random.Random(seed)
         self.pick = self.random.choice
         self.hostility = self.pick([.03, .1, .1, .3])
+        self.excess = self.pick([.03, .1, .2, .5])  # the share of extreme numbers
         wanted = lambda things: [t for t in things if re.search(word, f'{t.module}/{t.name}', re.I)]
         classes = wanted(c for c in program.classes.values() if c.methods and 'interface' not in c.modifiers
                          and ('Throwable' not in c.ancestors or self.chance(.1)))
@@ -220,6 +226,7 @@ class Writer:
             lambda: f'{v} = unserialize(serialize({v}));', lambda: f'keep(serialize([{v}, {w}, {v}]));',
             lambda: f'{v} = unserialize(forge(serialize({v}), {self.random.randrange(99)}, {self.pick(STORED)})) ?: {v};',
             lambda: f'$x = eval("return " . var_export({v}, true) . ";");',
+            lambda: f'$x = get_class({v})::__set_state(replaced((array){v}, {self.random.randrange(99)}, {value()}));',
             lambda: f'{member} = {value()};', lambda: f'{v}[] = {value()};', lambda: f'unset({member});',
             lambda: self.pick(['keep(%s);', 'isset(%s);', 'empty(%s);', '%s++;', '%s .= new Magic;', '%s[] = 1;',
                                'State::$cells[] = &%s;', '%s = &$y;', '%s->one = 1;']) % member,
@@ -240,7 +247,7 @@ class Writer:
             if kind.name in 'Traversable Iterator RecursiveIterator SeekableIterator Countable'.split() and self.chance(.6):
                 return self.pick(['new Walker', 'new Walker', 'new RecursiveArrayIterator([1, [new Magic, [3]], new Mine])'])
             heirs = [c for c in self.program.classes.values() if kind.name in c.ancestors and not c.modifiers]
-            if heirs and self.chance(.8):
+            if heirs and self.chance(.9):
                 kind = self.pick(heirs)
         name = kind.name
         if name == 'Closure':
@@ -296,17 +303,25 @@ class Writer:
         if parameters and parameters[-1].variadic:
             parameters += parameters[-1:] * 2
         count = self.pick([len(parameters), self.random.randint(required, len(parameters))])
+        examples = self.program.examples.get(function.name.lower(), [])
+        example = []
+        if examples and self.chance(min(.7, .2 + len(examples) / 15)):
+            example = self.pick(examples)
+            count = self.pick([count, max(required, len(example))])
         arguments = []
         for position, parameter in enumerate(parameters[:count]):
-            value = self.argument(function, owner, position, parameter, depth)
+            if example and self.chance(.15):
+                example = self.pick(examples)
+            given = example[position] if position < len(example) and self.chance(.8 + depth / 10) else None
+            value = self.disguised(given) if given else self.argument(function, owner, parameter, depth)
             if parameter.by_reference:
                 name = self.pick('xy')
                 value = f'${name}' if self.chance(.2) else f'${{["{name}", ${name} = {value}][0]}}'
             arguments.append(value)
         return ', '.join(arguments)
 
-    def argument(self, function, owner, position, parameter, depth):
-        if self.chance(self.hostility):
+    def argument(self, function, owner, parameter, depth):
+        if self.chance(self.hostility / (1 + depth)):
             return self.anything(depth + 1)
         kind, program = parameter.type, self.program
         if kind in program.classes:
@@ -315,9 +330,6 @@ class Writer:
                 return self.pick(near)
             made = self.instance(program.classes[kind], depth + 1)
             return f'(kept("{kind}") ?? {made})' if self.chance(.4) else made
-        examples = program.examples.get((function.name.lower(), position))
-        if examples and self.chance(min(.55, .15 + len(examples) / 20)):
-            return self.disguised(self.pick(examples))
         if kind in ('int', 'integer'):
             constants = [f'{owner.name}::{c}' for c in owner.constants] if owner else []
             constants = constants or program.constants[function.module]
@@ -354,8 +366,13 @@ class Writer:
 
     def disguised(self, value):
         """The same value, but so that reading it runs script code, or that it can be freed; or a little damaged."""
+        if value[0] in '"\'' and self.chance(.15):
+            numbers = list(re.finditer(r'(?<![\\\w])\d+', value))
+            if numbers:
+                number = self.pick(numbers)
+                value = value[:number.start()] + self.pick(DIGITS) + value[number.end():]
         if value[0] in '"\'':
-            return self.pick(['%s', 'fresh(%s)', 'fresh(%s)', 'fresh(%s)', 'new Magic(%s)',
+            return self.pick(['%s', *['fresh(%s)'] * 5, 'new Magic(%s)', 'new Magic(%s)',
                               f'forge(%s, {self.random.randrange(99)}, {self.pick(TEXTS).replace("%", "%%")})']) % value
         if value[0] == '[' and value[-1] == ']':
             leaves = list(re.finditer(r'''(?<==> )('[^'\\]*'|-?\w+)(?=[],])''', value))
@@ -367,7 +384,7 @@ class Writer:
         return value
 
     def number(self):
-        if self.chance(self.hostility):
+        if self.chance(self.excess):
             return self.pick(EXTREME_NUMBERS)
         return self.pick('0 0 0 1 1 1 2 2 3 4 5 8 16 32 100 -1 -1 -2 -9 "1x"'.split())
 
