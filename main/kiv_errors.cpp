@@ -1,4 +1,6 @@
 // What becomes of an error: it is remembered, logged and displayed, and a fatal one ends the request.
+#include "kiv_errors.h"
+
 #include <fcntl.h>
 #include <strings.h>
 #include <syslog.h>
@@ -17,6 +19,8 @@
 #include "kiv_from_above.h"
 #include "kiv_output.h"
 #include "zovu.h"
+
+bool kiv_had_fatal_error;
 
 extern "C" {
 bool kiv_during_module_startup = true;
@@ -273,6 +277,7 @@ void kiv_error_callback(int level, const char* filename, uint32_t lineno, const 
         if (initialized && level != E_PARSE) {
             vorn_set_memory_limit(static_cast<size_t>(core_globals.memory_limit));
             _efree(message);
+            kiv_had_fatal_error = true;
             vorn_objects_store_mark_destructed(&executor_globals.objects_store);
             vorn_bailout();
         }

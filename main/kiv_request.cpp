@@ -14,6 +14,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv_basedir.h"
 #include "kiv_encodings.h"
+#include "kiv_errors.h"
 #include "kiv_from_above.h"
 #include "kiv_output.h"
 #include "main/streams/kiv_streams.h"
@@ -179,6 +180,7 @@ void release_superglobals() {
 void forget_request() {
     kiv_deactivate_ticks();
     for (vval& cell : core_globals.http_globals) cell.set_undef();
+    kiv_had_fatal_error = false;
     core_globals.last_error_type = 0;
     std::free(std::exchange(core_globals.last_error_message, nullptr));
     std::free(std::exchange(core_globals.last_error_file, nullptr));

@@ -45,11 +45,14 @@ string_view resized(string_view bytes, size_t size) {
 struct kiv_openssl_cipher_mode {
     bool is_aead;       // it makes and checks a tag
     bool is_single_run; // it must know all lengths beforehand, and checks the tag while it takes the data
+    bool needs_tag_length; // before the key, in both directions
 };
 
 kiv_openssl_cipher_mode kiv_openssl_cipher_mode_load(const EVP_CIPHER* cipher) {
     const int mode = EVP_CIPHER_get_mode(cipher);
-    return {mode == EVP_CIPH_GCM_MODE || mode == EVP_CIPH_CCM_MODE, mode == EVP_CIPH_CCM_MODE};
+    // Without its tag, what OCB has encrypted could never be decrypted.
+    const bool is_ccm = mode == EVP_CIPH_CCM_MODE, is_ocb = mode == EVP_CIPH_OCB_MODE;
+    return {mode == EVP_CIPH_GCM_MODE || is_ccm || is_ocb, is_ccm, is_ocb};
 }
 
 // One encryption or decryption.
@@ -96,10 +99,11 @@ bool prepare_iv(cipher_run* run) {
 }
 
 bool prepare_tag(const cipher_run& run) {
-    if (run.encrypts && run.mode.is_single_run)
+    if (run.encrypts && (run.mode.is_single_run || run.mode.needs_tag_length))
         return run.control(EVP_CTRL_AEAD_SET_TAG, nearest_int(run.tag_length)) ||
                fail("Setting tag length for AEAD cipher failed");
-    if (run.expected_tag.empty()) return true;
+    if (run.expected_tag.empty()) return run.encrypts || !run.mode.needs_tag_length;
+    if (run.mode.needs_tag_length) run.control(EVP_CTRL_AEAD_SET_TAG, length_of(run.expected_tag));
     if (run.mode.is_aead)
         return run.control(EVP_CTRL_AEAD_SET_TAG, length_of(run.expected_tag), run.expected_tag.data()) ||
                fail("Setting tag for AEAD cipher decryption failed");

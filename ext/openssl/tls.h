@@ -55,7 +55,7 @@ struct kiv_tls_socket_data {
     bool enable_on_connect;
     bool owes_handshake; // that hasn't succeeded yet, and no byte may pass in the clear
     bool is_active;
-    char* url_name; // the host that the stream was made for, or null; allocated like the record
+    char* url_name; // the host that the stream leads to, or null; allocated like the record
 };
 
 extern const kiv_stream_ops kiv_tls_socket_ops;

@@ -126,6 +126,11 @@ void report_failed_handshake(const SSL* handle, const tls_outcome& outcome) {
 int kiv_tls_handshake(kiv_stream* stream) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     if (!data->tls || data->is_active) return -1;
+    // Anyone on the way could have sent those bytes, and they would be read as if they had come under protection.
+    if (kiv_stream_buffered(stream)) {
+        kiv_warn("SSL: Unread data from before the handshake");
+        return -1;
+    }
     SSL* handle = data->tls->handle;
     if (data->tls->is_client && kiv_tls_options_of(stream).is_on("SNI_enabled", true))
         if (const auto name = kiv_tls_peer_name(stream)) SSL_set_tlsext_host_name(handle, name->data());
@@ -217,18 +222,19 @@ template <bool Reads, class Call> size_t kiv_tls_socket_io(kiv_stream* stream, C
         const tls_outcome outcome = attempt(data->tls->handle, call);
         if (drops_client(stream)) return 0;
         if (outcome.result > 0) {
+            if (Reads) return kiv_socket_stream_got(stream, outcome.result);
             kiv_stream_notify_progress(stream, outcome.result);
             return outcome.result;
         }
         if (Reads) stream->eof = !outcome.would_block();
         if (!outcome.would_block()) {
             kiv_tls_report_error(outcome);
-            return 0;
+            return Reads ? kiv_socket_stream_got_nothing(stream, outcome.error != SSL_ERROR_ZERO_RETURN) : 0;
         }
         if (!waits) return 0;
         if (!wait_to_repeat(data, outcome, deadline)) {
             data->plain.timed_out = true;
-            return Reads ? SIZE_MAX : 0;
+            return Reads ? kiv_socket_stream_got_nothing(stream, true) : 0;
         }
     }
 }
@@ -272,6 +278,7 @@ bool is_alive(kiv_stream* stream, int seconds) {
     const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     // An earlier request may have ended in the middle of a persistent stream's handshake.
     if (data->plain.socket < 0 || (data->owes_handshake && stream->is_persistent)) return false;
+    if (data->plain.owed) return true; // as without TLS
     timeval wait{seconds, 0};
     if (seconds == -1)
         wait =
@@ -308,12 +315,20 @@ int operate_transport(kiv_stream* stream, kiv_stream_xport_param* param) {
     return result;
 }
 
+// The name is kept without the dots at its end.
+void set_url_name(kiv_stream* stream, string_view host) {
+    while (host.ends_with('.')) host.remove_suffix(1);
+    char* name = host.empty() ? nullptr : pestrndup(host.data(), host.size(), stream->is_persistent);
+    if (char* old = std::exchange(kiv_tls_data_of(stream)->url_name, name)) pefree(old, stream->is_persistent);
+}
+
 int kiv_tls_socket_set_option(kiv_stream* stream, int option, int value, void* pointer) {
     const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     if (!data) return STREAM_OPTION_NOT_IMPLEMENTED;
     switch (option) {
     case STREAM_OPTION_XPORT: return operate_transport(stream, static_cast<kiv_stream_xport_param*>(pointer));
     case STREAM_OPTION_LIVENESS: return is_alive(stream, value) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
+    case STREAM_OPTION_PEER_HOST: set_url_name(stream, *static_cast<string_view*>(pointer)); return STREAM_OPTION_OK;
     case STREAM_OPTION_CRYPTO: {
         auto* param = static_cast<kiv_stream_xport_crypto_param*>(pointer);
         param->return_code = in_scope([=] { return operate_crypto(stream, param); });
@@ -335,30 +350,21 @@ int kiv_tls_crypto_method(kiv_stream_context* context) {
     return static_cast<int>(method.value_or(STREAM_CRYPTO_METHOD_TLS_CLIENT)) | TLS_METHOD_CLIENT;
 }
 
-// Without the dots at its end; null when there is none.
-char* host_of(string_view address, bool persistent) {
-    kiv_url* url = kiv_url_parse_ex(address.data(), address.size());
-    if (!url) return nullptr;
-    string_view host = url->host ? vorn_view(url->host) : "";
-    while (host.ends_with('.')) host.remove_suffix(1);
-    char* copy = host.empty() ? nullptr : pestrndup(host.data(), host.size(), persistent);
-    kiv_url_free(url);
-    return copy;
-}
-
 kiv_stream* kiv_tls_socket_factory(const char* protocol, size_t protocol_length, const char* address,
                                    size_t address_length, const char* persistent_id, int, int, timeval* timeout,
                                    kiv_stream_context* context) {
-    int method = 0;
-    for (auto [name, own_method] : TLS_TRANSPORTS)
-        if (name == string_view{protocol, protocol_length})
-            method = own_method ? own_method : kiv_tls_crypto_method(context);
+    // The stream takes its persistent id before an option's notice can run script code that asks for the same.
     kiv_stream* stream = kiv_socket_stream_create(&kiv_tls_socket_ops, sizeof(kiv_tls_socket_data), persistent_id);
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     data->connect_timeout = *timeout;
-    data->method = method;
-    data->enable_on_connect = method != 0;
-    data->url_name = host_of({address, address_length}, stream->is_persistent);
+    for (auto [name, own_method] : TLS_TRANSPORTS)
+        if (name == string_view{protocol, protocol_length})
+            data->method = own_method ? own_method : kiv_tls_crypto_method(context);
+    data->enable_on_connect = data->method != 0;
+    if (kiv_url* url = kiv_url_parse_ex(address, address_length)) {
+        if (url->host) set_url_name(stream, vorn_view(url->host));
+        kiv_url_free(url);
+    }
     return stream;
 }
 

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
 
 namespace {
@@ -9,7 +10,11 @@ namespace {
 int le_stream_context;
 
 void file_context_dtor(vorn_resource* resource) {
-    kiv_stream_context_free(static_cast<kiv_stream_context*>(resource->ptr));
+    auto* context = static_cast<kiv_stream_context*>(resource->ptr);
+    // Streams that are closed later at the request's end still run script code.
+    if (file_globals.default_context == context) file_globals.default_context = nullptr;
+    // A context that such code has made outlives the objects that it holds, and goes with the heap.
+    if (executor_globals.active) kiv_stream_context_free(context);
 }
 
 } // namespace

@@ -36,6 +36,18 @@ void fill_unfiltered(kiv_stream* stream) {
     pefree(other, stream->is_persistent);
 }
 
+// Sends the data through the read filters into the buffer. False when one of them has failed.
+bool filter_into_buffer(kiv_stream* stream, kiv_stream_bucket_brigade* data, int flags) {
+    // A filter may have taken itself out meanwhile.
+    int status = stream->readfilters.head
+                     ? kiv_stream_run_filters(stream->readfilters.head, data, nullptr, flags, flags)
+                     : int{PSFS_PASS_ON};
+    for (kiv_stream_bucket* bucket = data->head; bucket; bucket = bucket->next)
+        kiv_stream_buffer_append(stream, bucket->buf, bucket->buflen);
+    kiv_stream_brigade_clear(data);
+    return status != PSFS_ERR_FATAL;
+}
+
 void fill_filtered(kiv_stream* stream, size_t size) {
     size_t chunk_size = stream->chunk_size;
     auto* chunk = static_cast<char*>(_emalloc(chunk_size));
@@ -44,14 +56,7 @@ void fill_filtered(kiv_stream* stream, size_t size) {
         size_t got = kiv_stream_call_read(stream, chunk, chunk_size);
         if (got) kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, chunk, got, 0, 0));
         int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
-        // A filter may have taken itself out meanwhile.
-        int status = stream->readfilters.head
-                         ? kiv_stream_run_filters(stream->readfilters.head, &data, nullptr, flags, flags)
-                         : int{PSFS_PASS_ON};
-        for (kiv_stream_bucket* bucket = data.head; bucket; bucket = bucket->next)
-            kiv_stream_buffer_append(stream, bucket->buf, bucket->buflen);
-        kiv_stream_brigade_clear(&data);
-        if (!got || status == PSFS_ERR_FATAL) break;
+        if (!filter_into_buffer(stream, &data, flags) || !got) break;
     }
     _efree(chunk);
 }
@@ -378,9 +383,13 @@ int64_t _kiv_stream_tell(kiv_stream* stream) { return stream->position; }
 
 int _kiv_stream_eof(kiv_stream* stream) {
     if (kiv_stream_buffered(stream)) return 0;
-    if (!stream->eof && _kiv_stream_set_option(stream, STREAM_OPTION_LIVENESS, 0, nullptr) == STREAM_OPTION_ERR)
+    if (!stream->eof && _kiv_stream_set_option(stream, STREAM_OPTION_LIVENESS, 0, nullptr) == STREAM_OPTION_ERR) {
         stream->eof = 1;
-    return stream->eof;
+        // No read will find the end now, and the filters still have to give what they hold back.
+        kiv_stream_bucket_brigade nothing{};
+        filter_into_buffer(stream, &nothing, PSFS_FLAG_FLUSH_CLOSE);
+    }
+    return stream->eof && !kiv_stream_buffered(stream);
 }
 
 // ---- options ----

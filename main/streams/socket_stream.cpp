@@ -57,6 +57,7 @@ template <class Call> ssize_t transfer(kiv_netstream_data* data, bool waits, sho
 
 bool is_alive(const kiv_netstream_data* data, int seconds) {
     if (data->socket < 0) return false;
+    if (data->owed) return true; // it is for a read to find an early end, and to report it
     timeval wait{seconds, 0};
     if (seconds == -1)
         wait = data->timeout.tv_sec < 0 ? timeval{file_globals.default_socket_timeout, 0} : data->timeout;
@@ -243,6 +244,24 @@ kiv_stream* kiv_socket_stream_create(const kiv_stream_ops* ops, size_t record_si
     return _kiv_stream_alloc(ops, data, persistent_id, "r+");
 }
 
+size_t kiv_socket_stream_got(kiv_stream* stream, size_t count) {
+    size_t& owed = kiv_netstream_of(stream)->owed;
+    owed -= std::min(owed, count);
+    kiv_stream_notify_progress(stream, count);
+    return count;
+}
+
+// A copy from a connection that was reset, or whose peer has left out what it announced, is no success.
+size_t kiv_socket_stream_got_nothing(kiv_stream* stream, bool failed) {
+    kiv_netstream_data* data = kiv_netstream_of(stream);
+    if (stream->eof && std::exchange(data->owed, 0)) {
+        kiv_warn("The connection ended before all of the announced data had come");
+        return SIZE_MAX;
+    }
+    if (data->timed_out && data->owed) stream->flags |= STREAM_FLAG_READ_FAILED;
+    return failed ? SIZE_MAX : 0;
+}
+
 void kiv_socket_stream_accept(kiv_stream* listener, kiv_stream_xport_param* param, size_t record_size) {
     auto& outputs = param->outputs;
     const int socket =
@@ -298,11 +317,10 @@ size_t kiv_socket_stream_read(kiv_stream* stream, char* buffer, size_t count) {
     if (!data || data->socket < 0) return 0;
     const bool waits = data->is_blocked && !(stream->flags & STREAM_FLAG_DONT_WAIT);
     const ssize_t got = transfer(data, waits, POLLIN, [=] { return recv(data->socket, buffer, count, MSG_DONTWAIT); });
-    if (waits && data->timed_out) return 0;
+    if (waits && data->timed_out) return kiv_socket_stream_got_nothing(stream, false);
     stream->eof = got == 0 || (got < 0 && errno != EAGAIN);
-    if (got <= 0) return got < 0 && stream->eof ? SIZE_MAX : 0; // a copy from a connection that was reset is no success
-    kiv_stream_notify_progress(stream, static_cast<size_t>(got));
-    return static_cast<size_t>(got);
+    if (got > 0) return kiv_socket_stream_got(stream, static_cast<size_t>(got));
+    return kiv_socket_stream_got_nothing(stream, got < 0 && stream->eof);
 }
 
 int kiv_socket_stream_close(kiv_stream* stream, int close_handle) {
@@ -351,6 +369,7 @@ int kiv_socket_stream_set_option(kiv_stream* stream, int option, int value, void
         add_assoc_bool(static_cast<vval*>(pointer), "blocked", data->is_blocked);
         add_assoc_bool(static_cast<vval*>(pointer), "eof", stream->eof);
         return STREAM_OPTION_OK;
+    case STREAM_OPTION_OWED_BYTES: data->owed = *static_cast<size_t*>(pointer); return STREAM_OPTION_OK;
     case STREAM_OPTION_LIVENESS: return is_alive(data, value) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
     case STREAM_OPTION_XPORT: return operate(data->socket, static_cast<kiv_stream_xport_param*>(pointer));
     default: return STREAM_OPTION_NOT_IMPLEMENTED;

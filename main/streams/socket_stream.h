@@ -11,7 +11,23 @@ struct kiv_netstream_data { // in process memory when the stream is persistent
     timeval timeout; // of each read and write; seconds below 0: none
     char timed_out;  // the last wait ran out
     size_t own_size;
+    size_t owed; // bytes that the peer has announced and not sent yet
 };
+
+// Options that only sockets know, beside those of kiv_stream_option.
+enum kiv_socket_stream_option : int {
+    STREAM_OPTION_OWED_BYTES = 100, // size_t*: an end before so many more have come is a failure
+    STREAM_OPTION_PEER_HOST = 101,  // string_view*: whom TLS is to expect, in place of the host of the address
+};
+
+inline void kiv_stream_expect_bytes(kiv_stream* stream, size_t count) {
+    _kiv_stream_set_option(stream, STREAM_OPTION_OWED_BYTES, 0, &count);
+}
+
+// What a read slot returns after it has got so many bytes: they are counted, and the notifier hears of them.
+size_t kiv_socket_stream_got(kiv_stream* stream, size_t count);
+// What it returns when it has got none, once it has set the marks for the end and the time limit.
+size_t kiv_socket_stream_got_nothing(kiv_stream* stream, bool failed);
 
 extern "C" {
 

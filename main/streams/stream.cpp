@@ -23,6 +23,12 @@ void stream_dtor(vorn_resource* resource) {
         _kiv_stream_free(static_cast<kiv_stream*>(resource->ptr), STREAM_FREE_CLOSE | STREAM_FREE_RESOURCE_DTOR);
 }
 
+// A persistent stream outlives the script's last hold on it.
+void forget_resource(vorn_resource* resource) {
+    auto* stream = static_cast<kiv_stream*>(resource->ptr);
+    if (!stream->in_free) stream->res = nullptr;
+}
+
 template <class Visit> void each_persistent_stream(Visit visit) {
     for (vorn_hash_bucket& bucket : vorn_each(&executor_globals.persistent_resource_list))
         if (bucket.val.res->type == le_pstream) visit(bucket);
@@ -148,7 +154,7 @@ int kiv_file_le_stream_filter() { return le_stream_filter; }
 
 int kiv_stream_layer_startup(int module_number) {
     le_stream = vorn_register_list_destructors_ex(stream_dtor, nullptr, "stream", module_number);
-    le_pstream = vorn_register_list_destructors_ex(nullptr, stream_dtor, "persistent stream", module_number);
+    le_pstream = vorn_register_list_destructors_ex(forget_resource, stream_dtor, "persistent stream", module_number);
     le_stream_filter = vorn_register_list_destructors_ex(nullptr, nullptr, "stream filter", module_number);
     kiv_stream_wrappers_startup();
     kiv_stream_filters_startup();

@@ -58,9 +58,11 @@ bool prepare_file(kiv_ftp_control* control, direction way, size_t* size) {
     return true;
 }
 
-bool resume(kiv_ftp_control* control) {
+// The number of bytes to come sinks by those that are passed over.
+bool resume(kiv_ftp_control* control, size_t* to_come) {
     const vval* option = kiv_context_options{control->context, "ftp"}.find("resume_pos");
     if (!option || !option->is_long() || option->num <= 0) return true;
+    *to_come -= std::min(*to_come, static_cast<size_t>(option->num));
     char offset[24];
     std::snprintf(offset, sizeof offset, "%ld", option->num);
     control->ask("REST", offset);
@@ -89,7 +91,8 @@ kiv_stream* kiv_ftp_wrapper_open(kiv_stream_wrapper* wrapper, const char* url, c
     size_t size = 0;
     if (!control.does("TYPE", "I") || !prepare_file(&control, way, &size)) return give_up(&control, nullptr);
     const uint16_t port = kiv_ftp_passive(&control);
-    if (!port || (reads && !resume(&control))) return give_up(&control, nullptr);
+    size_t to_come = size;
+    if (!port || (reads && !resume(&control, &to_come))) return give_up(&control, nullptr);
     control.send(reads ? "RETR" : way == direction::write ? "STOR" : "APPE", control.path());
     kiv_stream* data = kiv_ftp_connect_data(&control, port);
     if (!data || !kiv_ftp_begin_transfer(&control, data)) return give_up(&control, data);
@@ -100,6 +103,7 @@ kiv_stream* kiv_ftp_wrapper_open(kiv_stream_wrapper* wrapper, const char* url, c
     data->wrapper = wrapper;
     data->wrapperthis = std::exchange(control.stream, nullptr);
     control.close();
+    kiv_expect_body(data, to_come);
     kiv_announce_transfer(context, size);
     return data;
 }

@@ -51,6 +51,7 @@ struct http_answer {
     vorn_string* location; // null: none
     bool follows = true;
     bool is_chunked;
+    bool has_transfer_encoding; // then the size says nothing about the body
     size_t size;
 };
 
@@ -142,10 +143,13 @@ void take_header(http_open* open, string_view line, http_answer* answer) {
         else
             kiv_stream_notification_notify(open->context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO,
                                            line.data(), 0, 0, answer->size, nullptr);
-    } else if (kiv_http_starts_with(line, "transfer-encoding:") && kiv_http_starts_with(value, "chunked") &&
-               !(open->options & STREAM_ONLY_GET_HEADERS) && options.is_on("auto_decode", true)) {
-        answer->is_chunked = true;
-        return; // the script doesn't get the body in that form
+    } else if (kiv_http_starts_with(line, "transfer-encoding:")) {
+        answer->has_transfer_encoding = true;
+        if (kiv_http_starts_with(value, "chunked") && !(open->options & STREAM_ONLY_GET_HEADERS) &&
+            options.is_on("auto_decode", true)) {
+            answer->is_chunked = true;
+            return; // the script doesn't get the body in that form
+        }
     }
     add_next_index_stringl(&open->lines, line.data(), line.size());
 }
@@ -214,11 +218,18 @@ bool is_final(const http_open* open, const http_answer& answer) {
            (takes_any && open->budget <= 1);
 }
 
+bool has_body(const http_open* open, const http_answer& answer) {
+    const vorn_string* method = open->http_options().text("method");
+    return answer.code != 204 && answer.code != 304 && !(method && vorn_view(method) == "HEAD");
+}
+
 void hand_over(const http_open* open, kiv_stream* stream, const http_answer& answer) {
     kiv_announce_transfer(open->context, answer.size);
     stream->position = 0;
     kiv_strlcpy(stream->mode, open->mode, sizeof stream->mode);
+    if (!has_body(open, answer)) return;
     if (answer.is_chunked) kiv_dechunk_answer(stream);
+    else if (!answer.has_transfer_encoding) kiv_expect_body(stream, answer.size);
 }
 
 bool is_same_origin(const kiv_url* a, const kiv_url* b) {
@@ -240,7 +251,8 @@ kiv_stream* kiv_http_open_request(http_open* open, const vorn_string* url_text, 
     if (request.uses_tls || has_scheme("http")) {
         if (std::strpbrk(open->mode, "awx+")) return open->fail("HTTP wrapper does not support writeable connections");
         if (!url->port) url->port = request.uses_tls ? 443 : 80;
-    } else if (proxy) {
+    } else if (proxy || (proxy = kiv_context_options{open->context, "ftp"}.text("proxy"))) {
+        // The wrapper of ftp:// would come back with a first request, and the script's credentials in it.
         request.needs_full_url = true;
     } else if (open->wrapper == &kiv_stream_http_wrapper && request.is_redirected) {
         return _kiv_stream_open_wrapper_ex(url_text->bytes, open->mode, STREAM_REPORT_ERRORS, nullptr, open->context);

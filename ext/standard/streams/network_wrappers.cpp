@@ -5,42 +5,18 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "main/streams/transports.h"
+#include "main/streams/socket_stream.h"
 
 using std::string_view;
-
-namespace {
-
-void remove_tls_option(kiv_stream_context* context, string_view name) {
-    vval_separate(&context->options);
-    vval* group = vorn_hash_str_find(context->options.arr, "ssl");
-    if (!group || !group->is_array()) return;
-    vval_separate(group);
-    vorn_hash_str_del(group->arr, name.data(), name.size());
-    if (!vorn_hash_num_elements(group->arr)) vorn_hash_str_del(context->options.arr, "ssl", 3);
-}
-
-} // namespace
 
 bool kiv_start_tls(kiv_stream* stream, string_view host, kiv_stream* session) {
     // What came before the handshake would later be read as if the peer had sent it under protection.
     if (kiv_stream_buffered(stream)) return false;
 
-    if (!stream->ctx) stream->ctx = kiv_stream_context_alloc()->res;
-    kiv_stream_context* context = kiv_stream_get_context(stream);
-    const bool names_peer = !kiv_stream_context_get_option(context, "ssl", "peer_name");
-    if (names_peer) {
-        while (host.ends_with('.')) host.remove_suffix(1);
-        vval name;
-        name.set_string(vorn_string_init(host));
-        kiv_stream_context_set_option(context, "ssl", "peer_name", &name);
-        vval_release(&name);
-    }
-    const bool succeeded = kiv_stream_xport_crypto_setup(stream, STREAM_CRYPTO_METHOD_TLS_CLIENT, session) >= 0 &&
-                           kiv_stream_xport_crypto_enable(stream, true) > 0;
-    // The context's next connection may go to another host.
-    if (names_peer) remove_tls_option(context, "peer_name");
-    return succeeded;
+    // The name stays out of the context, which other connections use meanwhile.
+    _kiv_stream_set_option(stream, STREAM_OPTION_PEER_HOST, 0, &host);
+    return kiv_stream_xport_crypto_setup(stream, STREAM_CRYPTO_METHOD_TLS_CLIENT, session) >= 0 &&
+           kiv_stream_xport_crypto_enable(stream, true) > 0;
 }
 
 void kiv_announce_transfer(kiv_stream_context* context, size_t size) {
@@ -60,6 +36,10 @@ vorn_string* kiv_decoded_part(const vorn_string* part, size_t (*decode)(char* by
 
 bool kiv_has_control_character(string_view text) {
     return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
+}
+
+void kiv_expect_body(kiv_stream* stream, size_t size) {
+    kiv_stream_expect_bytes(stream, size - std::min(size, kiv_stream_buffered(stream)));
 }
 
 int64_t kiv_parse_size(const char* text) {

@@ -34,8 +34,11 @@ inline void kiv_notify(kiv_stream_context* context, int code, const char* messag
 vorn_string* kiv_decoded_part(const vorn_string* part, size_t (*decode)(char* bytes, size_t length));
 bool kiv_has_control_character(std::string_view text);
 
+// From now on the stream warns, and a copy from it fails, if it ends before so many bytes, the buffered ones included.
+void kiv_expect_body(kiv_stream* stream, size_t size);
+
 // The number at the start of the text; -1 when it is negative or too large.
 int64_t kiv_parse_size(const char* text);
 
-// Decodes a chunked body from here on, and warns if it turns out to be broken. It lies with the standard filters.
+// Decodes a chunked body from here on, and warns if it is broken or cut. It lies with the standard filters.
 void kiv_dechunk_answer(kiv_stream* stream);

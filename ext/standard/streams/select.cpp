@@ -3,6 +3,7 @@
 
 #include <cerrno>
 
+#include "Vorn/vm/vorn_holds.h"
 #include "ext/standard/files/file.h"
 #include "ext/standard/standard.h"
 #include "main/streams/kiv_streams.h"
@@ -32,7 +33,8 @@ template <class Test> vval streams_where(const vval* array, Test accepts) {
     return chosen;
 }
 
-int descriptor_of(kiv_stream* stream) { // -1: it has none
+int descriptor_of(kiv_stream* stream) {   // -1: it has none
+    vorn_hold_for_call(&stream->res->gc); // the cast may run script code, which must not close it
     union {
         void* room;
         int descriptor;

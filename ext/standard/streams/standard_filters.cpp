@@ -7,6 +7,7 @@
 #include "ext/standard/standard.h"
 #include "ext/standard/strings/replace.h"
 #include "ext/standard/strings/transform.h"
+#include "main/streams/socket_stream.h"
 #include "main/streams/stream_calls.h"
 #include "network_wrappers.h"
 
@@ -164,7 +165,7 @@ enum kiv_dechunk_phase : int {
 struct kiv_dechunk_state {
     size_t chunk_size; // what is left of it
     int phase;
-    bool warns; // once, when the body is broken or ends inside a chunk
+    bool is_watched; // it is the body of an answer, which has neither ended nor turned out broken so far
 };
 
 size_t dechunk(kiv_dechunk_state* state, char* bytes, size_t length) {
@@ -224,12 +225,12 @@ size_t dechunk(kiv_dechunk_state* state, char* bytes, size_t length) {
     return static_cast<size_t>(to - bytes);
 }
 
-int filter_dechunk(kiv_stream*, kiv_stream_filter* filter, kiv_stream_bucket_brigade* in,
-                   kiv_stream_bucket_brigade* out, size_t* consumed, int flags) {
+int filter_dechunk(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bucket_brigade* in,
+                   kiv_stream_bucket_brigade* out, size_t* consumed, int) {
     auto* state = state_of<kiv_dechunk_state>(filter);
     change_buckets(in, out, consumed, [=](char* bytes, size_t length) { return dechunk(state, bytes, length); });
-    const bool is_cut = flags & PSFS_FLAG_FLUSH_CLOSE && state->phase == DECHUNK_DATA;
-    if ((is_cut || state->phase == DECHUNK_BROKEN) && std::exchange(state->warns, false))
+    if (state->phase == DECHUNK_TRAILER && std::exchange(state->is_watched, false)) kiv_stream_expect_bytes(stream, 0);
+    if (state->phase == DECHUNK_BROKEN && std::exchange(state->is_watched, false))
         kiv_warn("Invalid chunked body in the HTTP response");
     return PSFS_PASS_ON;
 }
@@ -270,7 +271,8 @@ int kiv_standard_filters_shutdown(int, int) {
 
 void kiv_dechunk_answer(kiv_stream* stream) {
     kiv_stream_filter* filter = dechunk_factory.create_filter(dechunk_ops.label, nullptr, stream->is_persistent);
-    state_of<kiv_dechunk_state>(filter)->warns = true;
+    state_of<kiv_dechunk_state>(filter)->is_watched = true;
+    kiv_stream_expect_bytes(stream, SIZE_MAX); // until the last chunk
     _kiv_stream_filter_append(&stream->readfilters, filter);
 }
 

@@ -2,10 +2,10 @@
 #include <cstring>
 #include <utility>
 
-#include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_native_class.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
+#include "main/kiv_errors.h"
 #include "main/streams/stream_calls.h"
 #include "script_methods.h"
 
@@ -57,10 +57,14 @@ int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_b
     vval input = new_resource(in, le_brigade), output = new_resource(out, le_brigade);
     vval count = consumed ? made(&vval::set_long, static_cast<int64_t>(*consumed)) : made(&vval::set_null);
     vval_make_reference(&count);
-    kiv_method_result result = kiv_call_script_method(object, "filter", shared(input), shared(output), shared(count),
-                                                      made(&vval::set_bool, is_closing));
+    kiv_method_result result;
+    const bool came_back = vorn_guard([&] {
+        result = kiv_call_script_method(object, "filter", shared(input), shared(output), shared(count),
+                                        made(&vval::set_bool, is_closing));
+    });
     take_back(input.res);
     take_back(output.res);
+    if (!came_back) vorn_bailout();
     if (result.is_missing) kiv_warn("failed to call filter function");
     auto status = static_cast<int>(result.take_integer());
     if (consumed) *consumed = static_cast<size_t>(std::max<int64_t>(vval_get_long(&count.ref->val), 0));
@@ -71,7 +75,7 @@ int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_b
 int kiv_user_filter_run(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bucket_brigade* in,
                         kiv_stream_bucket_brigade* out, size_t* consumed, int flags) {
     vval* object = &filter->abstract;
-    if (compiler_globals.unclean_shutdown || !kiv_object_is_alive(object)) return PSFS_ERR_FATAL;
+    if (kiv_had_fatal_error || !kiv_object_is_alive(object)) return PSFS_ERR_FATAL;
 
     // When a stream goes with its last holder, its resource has ended before the closing call. The filter needs one to
     // make its last bucket, so it is lent another.
@@ -81,7 +85,8 @@ int kiv_user_filter_run(kiv_stream* stream, kiv_stream_filter* filter, kiv_strea
         stream->res = lent;
         stream->flags |= STREAM_FLAG_NO_FCLOSE;
     }
-    if (vval* known = find_property(object, "stream"); !known || known->is_null())
+    if (vval* known = find_property(object, "stream");
+        !known || known->is_null() || (known->is_resource() && !known->res->ptr)) // an exit may have left the last one
         set_property(object, "stream", shared(made(&vval::set_resource, stream->res)));
 
     int status = call_filter(object, in, out, consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
@@ -196,11 +201,9 @@ void fn_get_filters(vorn_execute_data* frame, vval* return_value) {
 
 void bucket_dtor(vorn_resource* resource) { kiv_stream_bucket_delref(static_cast<kiv_stream_bucket*>(resource->ptr)); }
 
-// Null after a warning. A fatal error leaves the calls of filters without taking their brigades back, and no filter
-// runs after one.
+// Null after a warning.
 kiv_stream_bucket_brigade* given_brigade(vorn_resource* given) {
-    return static_cast<kiv_stream_bucket_brigade*>(
-        vorn_fetch_resource(compiler_globals.unclean_shutdown ? nullptr : given, BRIGADE_TYPE, le_brigade));
+    return static_cast<kiv_stream_bucket_brigade*>(vorn_fetch_resource(given, BRIGADE_TYPE, le_brigade));
 }
 
 // The object gets the caller's reference to the bucket.
@@ -230,6 +233,13 @@ void fn_bucket_make_writeable(vorn_execute_data* frame, vval* return_value) {
     else return_value->set_null();
 }
 
+// The bucket's own word isn't enough: an exit may have left it in a brigade that lay at the same place on the stack.
+bool is_in(const kiv_stream_bucket_brigade* brigade, const kiv_stream_bucket* bucket) {
+    const kiv_stream_bucket* each = bucket->brigade == brigade ? brigade->tail : nullptr;
+    while (each && each != bucket) each = each->prev;
+    return each;
+}
+
 template <void (*attach)(kiv_stream_bucket_brigade*, kiv_stream_bucket*)>
 void fn_bucket_attach(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
@@ -245,7 +255,7 @@ void fn_bucket_attach(vorn_execute_data* frame, vval* return_value) {
     if (!bucket) return;
     vorn_resource* holder = resource->res;
 
-    if (bucket->brigade == brigade) { // it is attached a second time, and only moves
+    if (is_in(brigade, bucket)) { // it is attached a second time, and only moves
         kiv_stream_bucket_unlink(bucket);
         kiv_stream_bucket_delref(bucket);
     }

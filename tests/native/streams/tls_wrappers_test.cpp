@@ -1,24 +1,25 @@
 // What https:// and ftps:// ask of a transport that has TLS, seen by one that only writes it down.
 #include <deque>
+#include <utility>
 
 #include "ext/standard/streams/network_wrappers.h"
-#include "main/streams/context_options.h"
-#include "main/streams/transports.h"
+#include "main/streams/socket_stream.h"
 #include "streams.h"
 
 namespace {
 
 std::deque<std::string> pieces; // what the reads of all connections give, in turn
-std::string story;
+std::string story, peer_host;
 
-int set_option(kiv_stream* stream, int option, int, void* pointer) {
+int set_option(kiv_stream*, int option, int, void* pointer) {
     if (option == STREAM_OPTION_XPORT) {
         auto* param = static_cast<kiv_stream_xport_param*>(pointer);
         if (param->want_text_address) param->outputs.text_address = vorn_string_init(std::string_view{"[::9]:21"});
+    } else if (option == STREAM_OPTION_PEER_HOST) {
+        peer_host = *static_cast<std::string_view*>(pointer);
     } else if (option == STREAM_OPTION_CRYPTO) {
         auto* param = static_cast<kiv_stream_xport_crypto_param*>(pointer);
-        const vorn_string* name = kiv_context_options{kiv_stream_get_context(stream), "ssl"}.text("peer_name");
-        if (param->operation == XPORT_CRYPTO_OP_ENABLE) story += std::string("<TLS with ") + name->bytes + ">";
+        if (param->operation == XPORT_CRYPTO_OP_ENABLE) story += "<TLS with " + std::exchange(peer_host, "") + ">";
         param->return_code = 1;
     } else {
         return STREAM_OPTION_NOT_IMPLEMENTED;

@@ -7,8 +7,8 @@ key=(ec -pkeyopt ec_paramgen_curve:prime256v1)
 issue() {
     local signer=(-CA "$2.crt" -CAkey "$2.key")
     [[ $1 != "$2" ]] || signer=(-key "$1.key")
-    openssl req -new -newkey "${key[@]}" -nodes -keyout "$1.key" -subj "/CN=$3" |
-        openssl x509 -req "${signer[@]}" -days "${days:-2}" -extfile <(echo "${4:-}") -out "$1.crt"
+    openssl req -new -newkey "${key[@]}" -nodes -keyout "$1.key" -subj "/CN=$3" -out "$1.csr"
+    openssl x509 -req -in "$1.csr" "${signer[@]}" -days "${days:-2}" -extfile <(echo "${4:-}") -out "$1.crt"
     cat "$1.crt" "$1.key" >"$1.pem"
 }
 issue ca ca 'The CA' basicConstraints=CA:true
