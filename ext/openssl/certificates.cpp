@@ -24,7 +24,7 @@ int verify_chain(X509_STORE* store, X509* cert, STACK_OF(X509)* untrusted, int64
     X509_STORE_CTX* context = own<X509_STORE_CTX_free>(X509_STORE_CTX_new());
     if (!context) vorn_error_noreturn(E_ERROR, "memory allocation failure");
     if (!X509_STORE_CTX_init(context, store, cert, untrusted)) return fail("cert store initialization failed");
-    if (purpose >= 0) X509_STORE_CTX_set_purpose(context, nearest_int(purpose));
+    if (purpose >= 0 && !X509_STORE_CTX_set_purpose(context, nearest_int(purpose))) return -1;
     return X509_verify_cert(context);
 }
 
