@@ -14,7 +14,7 @@ for way in "${ways[@]}"; do
     curl -s "$site/state.kiv?change=$way" -o changed
     expect 0 "" diff fresh <(state)
 done
-for way in shutdown headers session; do # script code at the request's very end
+for way in shutdown headers session wrapper filter; do # script code at the request's very end
     curl -s "$site/late.kiv?$way"
     expect 0 "$way" tail -n 1 www/late.log
     expect 0 "" diff fresh <(state)
