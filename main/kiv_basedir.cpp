@@ -146,7 +146,8 @@ bool kiv_name_log(kiv_log log, const char* path, int stage) {
 }
 
 bool kiv_may_open_log(const char* path) {
-    return !kiv_has_open_basedir() || std::ranges::count(users_logs, path) == 0 || is_allowed(path);
+    if (!kiv_has_open_basedir() || std::ranges::count(users_logs, path) == 0) return true;
+    return !std::strstr(path, "://") && is_allowed(path); // a URL would be judged as a relative path
 }
 
 extern "C" {

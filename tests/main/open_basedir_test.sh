@@ -34,6 +34,9 @@ confined planted 'chdir("a/b"); ini_set("error_log", "../out/x.kiv"); chdir("../
 expect 0 $'private\nsecret' ls out
 prepare='echo "error_log = $work/in/up/${work##*/}/out/x.kiv" >in/.user.ini' \
     confined planted 'symlink("../..", "a/b/up"); rename("a/b/up", "up"); error_log("planted");'
+prepare='echo "mail.log = file://$work/out/x.kiv" >in/.user.ini' \
+    confined "" 'mail("a", "b", "c");' -d open_basedir=. -d sendmail_path=/bin/true
+expect 0 $'private\nsecret' ls out
 confined "*] own log" 'ini_set("error_log", "log"); error_log("own log"); readfile("log");'
 confined "" 'error_log("for the administrator");' -d "error_log=$work/out/log"
 expect 0 "*] for the administrator" cat out/log
