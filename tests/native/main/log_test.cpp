@@ -12,17 +12,28 @@
 
 static std::vector<std::string> logged;
 
+static void note(int priority, const char* format, va_list arguments) {
+    char text[256];
+    std::vsnprintf(text, sizeof text, format, arguments);
+    logged.push_back(std::to_string(priority) + " " + text);
+}
+
 extern "C" {
 void openlog(const char* ident, int, int facility) {
     logged.push_back(std::string("open ") + ident + " " + std::to_string(facility));
 }
 void syslog(int priority, const char* format, ...) {
-    char text[256];
     va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(text, sizeof text, format, arguments);
+    note(priority, format, arguments);
     va_end(arguments);
-    logged.push_back(std::to_string(priority) + " " + text);
+}
+// The same, as a build with checked calls names it.
+void __syslog_chk(int priority, int, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    note(priority, format, arguments);
+    va_end(arguments);
 }
 }
 
