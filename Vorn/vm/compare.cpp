@@ -74,8 +74,13 @@ struct Case {
 
 struct Spaceship {
     template <Kind A, Kind B>
-    requires(taken(A) && taken(B)) static Next run(Frame* f, Next op) {
-        f->opline = op;
+    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
+        const vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
+        if (!a->is_long() || !b->is_long()) return detour<general<A, B>>(f, op);
+        result(f, op)->set_long((a->num > b->num) - (a->num < b->num));
+        return op + 1;
+    }
+    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
         auto [a, b] = defined_operands<A, B>(f, op);
         compare_function(result(f, op), a, b);
         free_operand<A>(a);
