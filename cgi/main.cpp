@@ -162,10 +162,11 @@ bool serve(const cgi_command_line& line, bool is_server, int* status) {
     }
     if (line.no_headers) zovu_globals.headers_sent = request.no_headers = true;
 
-    if ((!is_server && !request.path_translated) || open_script(&script)) {
+    vorn_guard([&] { // a large form may have left no memory for opening the script
+        if ((is_server || request.path_translated) && !open_script(&script)) return;
         if (cgi_front_globals.check_shebang_line) skip_shebang_line(&script);
         *status = treat_script(&script, line.behaviour);
-    }
+    });
     kiv_request_shutdown(nullptr);
     if (!*status) *status = executor_globals.exit_status;
     return true;

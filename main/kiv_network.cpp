@@ -15,6 +15,7 @@
 
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/base/vorn_undo.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 #include "zovu.h"
@@ -150,12 +151,14 @@ int kiv_network_getaddresses(const char* host, int socket_type, sockaddr*** addr
     }
     int count = 0;
     for (const addrinfo* each = found; each; each = each->ai_next) ++count;
-    *addresses = emalloc_array<sockaddr*>(static_cast<size_t>(count) + 1);
-    sockaddr** to = *addresses;
-    for (const addrinfo* each = found; each; each = each->ai_next)
-        *to++ = reinterpret_cast<sockaddr*>(
-            _estrndup(reinterpret_cast<const char*>(each->ai_addr), static_cast<size_t>(each->ai_addrlen)));
-    *to = nullptr;
+    auto copy_addresses = [=] {
+        sockaddr** to = *addresses = emalloc_array<sockaddr*>(static_cast<size_t>(count) + 1);
+        for (const addrinfo* each = found; each; each = each->ai_next)
+            *to++ = reinterpret_cast<sockaddr*>(
+                _estrndup(reinterpret_cast<const char*>(each->ai_addr), static_cast<size_t>(each->ai_addrlen)));
+        *to = nullptr;
+    };
+    vorn_undo_if_fatal(copy_addresses, [=] { freeaddrinfo(found); });
     freeaddrinfo(found);
     return count;
 }

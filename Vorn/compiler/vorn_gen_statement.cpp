@@ -171,9 +171,9 @@ void vorn_bind_static_variable(vorn_string* name, vval* value, uint32_t by_refer
     if (!code->static_variables) {
         if (code->scope) code->scope->ce_flags |= VORN_CLASS_STATIC_IN_METHODS;
         code->static_variables = vorn_new_array(8);
-    } else if (code->static_variables->gc.refcount > 1) {
-        if (!code->static_variables->is_immutable()) --code->static_variables->gc.refcount;
-        code->static_variables = vorn_array_dup(code->static_variables);
+    } else if (vorn_array* shared = code->static_variables; shared->gc.refcount > 1) {
+        code->static_variables = vorn_array_dup(shared);
+        if (!shared->is_immutable()) --shared->gc.refcount;
     }
     if (vorn_string_equals(name, "this")) vorn_compile_error("Cannot use $this as static variable");
     vval* stored = vorn_hash_update(code->static_variables, name, value);

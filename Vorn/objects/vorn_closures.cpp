@@ -54,10 +54,13 @@ void closure_internal_handler(Frame* frame, vval* result) {
 
 void copy_user_function(vorn_closure* closure, vorn_function* function, vorn_class_entry* scope) {
     vorn_op_array& code = closure->func.op_array;
+    // What the closure will free is its own at every allocation.
+    vorn_array* statics = function->op_array.static_variables;
+    if (statics) statics = vorn_array_dup(statics);
     code = function->op_array;
+    code.static_variables = statics;
     code.fn_flags |= VORN_FN_CLOSURE;
-    code.fn_flags &= ~VORN_FN_IMMUTABLE;
-    if (code.static_variables) code.static_variables = vorn_array_dup(code.static_variables);
+    code.fn_flags &= ~(VORN_FN_IMMUTABLE | VORN_FN_OWN_CACHE);
     if (code.refcount) ++*code.refcount;
 
     // What a cache remembers depends on the scope, so only closures of the same scope share one.

@@ -25,6 +25,7 @@ void forget_property(vorn_class_entry* ce, vorn_property_info* info, vorn_string
 // A place for a value behind the others.
 int32_t append(vorn_class_entry* ce, vval** table, int32_t* count) {
     *table = static_cast<vval*>(perealloc(*table, sizeof(vval) * (size_t(*count) + 1), is_native(ce)));
+    (*table)[*count].set_null();
     return (*count)++;
 }
 

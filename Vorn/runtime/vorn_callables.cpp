@@ -329,8 +329,9 @@ void vorn_hold_callable(vval* to, const vval* callable) {
     if (!to->is_array() || !to->is_counted() || to->arr->count != 2) return;
     const vval *owner = vorn_hash_index_find(to->arr, 0), *method = vorn_hash_index_find(to->arr, 1);
     if (!owner || !method || (!owner->is_reference() && !method->is_reference())) return;
-    --to->arr->gc.refcount;
+    vorn_array* given = to->arr;
     array_init(to, 2);
+    --given->gc.refcount;
     for (const vval* member : {owner, method}) {
         vval value;
         vval_copy_deref(&value, member);

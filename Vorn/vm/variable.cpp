@@ -194,8 +194,8 @@ struct BindStatic {
         vorn_op_array& code = f->func->op_array;
         vorn_array* table = code.static_variables;
         if (table->gc.refcount > 1) { // shared with the function's other copies
+            code.static_variables = vorn_array_dup(table);
             if (!table->is_immutable()) --table->gc.refcount;
-            table = code.static_variables = vorn_array_dup(table);
         }
         auto value = [&] {
             return reinterpret_cast<vval*>(reinterpret_cast<char*>(f->func->op_array.static_variables->data) +
