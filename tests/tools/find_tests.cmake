@@ -96,9 +96,10 @@ if(kiv_cgi)
   endforeach()
 endif()
 
-# Without the sanitizers, most of what hostile calls find would go unseen.
+# Without the sanitizers, most of what these two find would go unseen.
 if(kiv_cgi AND sanitized)
   enter(hostile/call_everything ${root}/tests/hostile/call_everything --seconds 90 --scripts 600)
+  enter(memory_sweep ${root}/tests/tools/memory_sweep)
 endif()
 
 if(handler_jumps_0)
