@@ -15,6 +15,7 @@
 #include <iterator>
 
 #include "vorn_errors.h"
+#include "vorn_memory_limit.h"
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
@@ -906,6 +907,8 @@ int vorn_set_memory_limit(size_t limit) {
     current_heap->limit = limit < VORN_MM_CHUNK_SIZE ? VORN_MM_CHUNK_SIZE : limit;
     return SUCCESS;
 }
+
+size_t vorn_memory_limit() { return current_heap->limit; }
 
 size_t vorn_memory_usage(bool real) { return real ? current_heap->system_bytes : current_heap->size; }
 size_t vorn_memory_peak_usage(bool real) { return real ? current_heap->system_peak : current_heap->peak; }

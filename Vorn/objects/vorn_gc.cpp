@@ -8,6 +8,7 @@
 
 #include "Vorn/base/vorn_alloc.h"
 #include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_memory_limit.h"
 #include "Vorn/vm/vorn_globals.h"
 
 extern "C" {
@@ -269,6 +270,17 @@ struct collection {
     work_stack spared;                 // garbage for the next collection; held
     bool destructors_are_over = false; // objects whose own one hasn't run are spared
 
+    // The counts are too low in between, so nothing may end the request there. Gives the garbage's size.
+    uint32_t find_garbage(bool* needs_destructors) {
+        uint32_t count = 0;
+        vorn_without_memory_limit([&] {
+            mark_roots();
+            scan_roots();
+            count = collect_roots(needs_destructors);
+        });
+        return count;
+    }
+
     void mark_roots() {
         for (uint32_t i = first_index; i < gc_state.next_fresh; ++i) {
             if (!has_mark(i, POSSIBLE_ROOT)) continue;
@@ -412,18 +424,14 @@ void look_again(collection* c) {
     }
     bool none = false;
     c->destructors_are_over = true;
-    c->mark_roots();
-    c->scan_roots();
-    c->collect_roots(&none);
+    c->find_garbage(&none);
 }
 
 // False when the buffer overflowed: then everything stays as it is until the request ends.
 bool run_collection(uint32_t* count) {
     collection c;
     bool needs_destructors = false;
-    c.mark_roots();
-    c.scan_roots();
-    *count = c.collect_roots(&needs_destructors);
+    *count = c.find_garbage(&needs_destructors);
     if (needs_destructors) {
         run_destructors();
         if (!gc_state.is_protected) look_again(&c);

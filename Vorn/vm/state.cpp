@@ -132,8 +132,11 @@ void vorn_executor_deactivate() {
     // The request heap is reset as a whole, so most of what lies there needs no freeing.
     bool fast = is_vorn_mm() && !eg.full_table_cleanup;
     vorn_guard([] { vorn_llist_destroy(&compiler_globals.open_files); });
-    vorn_guard([] { vorn_close_rsrc_list(&executor_globals.resource_list); });
-    vorn_guard([fast] { vorn_objects_store_free_object_storage(&executor_globals.objects_store, fast); });
+    // Each is marked before it is closed, so after a fatal error the walk goes on with the next one.
+    while (!vorn_guard([] { vorn_close_rsrc_list(&executor_globals.resource_list); })) {
+    }
+    while (!vorn_guard([fast] { vorn_objects_store_free_object_storage(&executor_globals.objects_store, fast); })) {
+    }
     eg.active = false;
     vorn_guard([] { vorn_llist_apply(&vorn_extensions, call_extension_deactivate); });
     if (fast) {

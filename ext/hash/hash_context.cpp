@@ -39,11 +39,11 @@ void kiv_hashctx::copy_from(const kiv_hashctx& other) {
     if (!other.context) return;
     void* copy = kiv_hash_open(ops);
     if (ops->copy(ops, other.context, copy) != 0) return _efree(copy);
-    context = copy;
     if (other.key) {
         auto size = static_cast<size_t>(ops->block_size);
         key = static_cast<unsigned char*>(std::memcpy(_emalloc(size), other.key, size));
     }
+    context = copy;
 }
 
 void kiv_hash_register_context_class() {
@@ -69,8 +69,9 @@ void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
     if (!hash) return;
     hash->ops = ops;
     hash->options = options;
-    hash->context = kiv_hash_open(ops);
-    if (is_hmac) hash->key = kiv_hash_hmac_start(ops, hash->context, key);
+    void* context = kiv_hash_open(ops);
+    if (is_hmac) hash->key = kiv_hash_hmac_start(ops, context, key);
+    hash->context = context; // only now is it sure to be whole
 }
 
 // bool|null hash_update(HashContext $context, string $data)

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "Vorn/base/vorn_memory_limit.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_modules.h"
@@ -87,7 +88,7 @@ void end_blocks() {
 
 void* reallocate(void* block, size_t size) {
     if (now == phase::ended) end_blocks();
-    if (now == phase::counting) {
+    if (now == phase::counting && vorn_memory_limit() != SIZE_MAX) {
         ++allocations;
         if (places_file) note_place();
         if (allocations == fails_at) meet_limit();
