@@ -6,8 +6,8 @@
 #include "Vorn/compiler/vorn_compile.h"
 #include "autoload.h"
 #include "class_functions.h"
+#include "ext/skl/iterators/iterator_functions.h"
 #include "ext/standard/script/info.h"
-#include "iterators/iterator_functions.h"
 #include "main/kiv.h"
 
 skl_module_globals skl_globals;

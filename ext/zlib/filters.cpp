@@ -48,6 +48,12 @@ int kiv_zlib_filter(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
     }
     if (flags & PSFS_FLAG_FLUSH_CLOSE) data.pass({}, Z_FINISH, stream, out);
     else if (flags & PSFS_FLAG_FLUSH_INC && data.holds_back) data.pass({}, Z_SYNC_FLUSH, stream, out);
+    // A filter that is taken off in the middle of its stream has seen no fault.
+    bool is_at_end = flags & PSFS_FLAG_FLUSH_CLOSE && (stream->eof || filter->chain == &stream->writefilters);
+    if (is_at_end && !data.finished && data.codec.stream.total_in) {
+        data.finished = true;
+        kiv_warn("%s", zError(Z_DATA_ERROR));
+    }
     return out->head || data.finished ? PSFS_PASS_ON : PSFS_FEED_ME;
 }
 
