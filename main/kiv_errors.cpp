@@ -384,12 +384,14 @@ void kiv_message_handler(int message, const void* data) {
 void kiv_log_err_with_severity(const char* message, int priority) {
     if (core_globals.in_error_log) return;
     core_globals.in_error_log = true;
-    auto write_to_file = [message](const char* path) {
+    auto write_to_file = [message] {
         constexpr std::string_view format = "d-M-Y H:i:s e";
         vorn_string* date = kiv_format_date(format.data(), format.size(), kiv_time(), 1);
         char* line;
         size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", date->bytes, message);
-        int fd = open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644);
+        // A warning about the time zone may have run script code, so the name is read and checked only now.
+        const char* path = core_globals.error_log;
+        int fd = path && kiv_may_open_log(path) ? open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644) : -1;
         bool is_written = fd >= 0 && write(fd, line, length) == static_cast<ssize_t>(length);
         if (fd >= 0) close(fd);
         _efree(line);
@@ -398,7 +400,7 @@ void kiv_log_err_with_severity(const char* message, int priority) {
     };
     const char* target = core_globals.error_log;
     if (target && std::strcmp(target, "syslog") == 0) kiv_syslog(priority, "%s", message);
-    else if ((!target || !kiv_may_open_log(target) || !write_to_file(target)) && zovu_module_record.log_message)
+    else if ((!target || !write_to_file()) && zovu_module_record.log_message)
         zovu_module_record.log_message(message, priority);
     core_globals.in_error_log = false;
 }

@@ -40,8 +40,11 @@ void drop_pending(int signo) {
 
 void* pcntl_set_handler(int signo, void* handler, bool restart, bool mask_all) {
     note_change();
-    if (saved_disposition& first = saved[signo]; !std::exchange(first.is_saved, true)) {
-        sigaction(signo, nullptr, &first.system);
+    if (saved_disposition& first = saved[signo]; !first.is_saved) {
+        // To the engine a signal that can't be caught is a fatal error, so the system is asked first.
+        if (sigaction(signo, nullptr, &first.system) != 0 || sigaction(signo, &first.system, nullptr) != 0)
+            return reinterpret_cast<void*>(SIG_ERR);
+        first.is_saved = true;
         first.engine = engine_entry(signo);
     }
     struct sigaction action {

@@ -113,20 +113,21 @@ void fn_pcntl_signal(vorn_execute_data* frame, vval* return_value) {
     if (!is_usable_handler(handler)) return;
     prepare_for_handlers();
 
-    // The old handler goes last, since a destructor may set yet another.
-    vval old{}, copy;
-    if (vval* stored = handler_of(signo)) vval_copy(&old, stored);
-    vval_copy(&copy, handler);
-    vorn_hash_index_update(state.signal_table, static_cast<uint64_t>(signo), &copy);
     bool is_plain = handler->is_long();
     void* disposition = is_plain ? reinterpret_cast<void*>(handler->num ? SIG_IGN : SIG_DFL)
                                  : reinterpret_cast<void*>(pcntl_signal_catcher);
-    if (pcntl_set_handler(static_cast<int>(signo), disposition, restart, !is_plain) != SIG_ERR) {
-        return_value->set_true();
-    } else {
-        state.last_error = errno;
-        kiv_warn("Error assigning signal");
+    const bool is_set = pcntl_set_handler(static_cast<int>(signo), disposition, restart, !is_plain) != SIG_ERR;
+    if (!is_set) state.last_error = errno;
+    return_value->set_bool(is_set);
+
+    // The old handler goes last, since a destructor may set yet another.
+    vval old{}, copy;
+    if (vval* stored = handler_of(signo)) vval_copy(&old, stored);
+    if (is_set || !is_plain) {
+        vval_copy(&copy, handler);
+        vorn_hash_index_update(state.signal_table, static_cast<uint64_t>(signo), &copy);
     }
+    if (!is_set) kiv_warn("Error assigning signal");
     vval_release(&old);
 }
 

@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "ext/date/kiv_date.h"
+#include "main/kiv_basedir.h"
 #include "session.h"
 
 using std::string_view;
@@ -27,7 +28,10 @@ struct ks_files_data {
     size_t file_size; // of the open file, or unknown_size
     int32_t mode;     // of a new file
     int32_t descriptor;
+    bool is_confined; // by open_basedir
 
+    // It is asked for every path, since a script can put a link in the place of the folder, or of one below it.
+    bool may_reach(const char* path) const { return !is_confined || kiv_check_open_basedir_ex(path, false) == 0; }
     bool has_open(const vorn_string* id) const { return descriptor >= 0 && std::strcmp(last_key, id->bytes) == 0; }
     void close_file() {
         if (descriptor >= 0) close(std::exchange(descriptor, -1));
@@ -46,7 +50,7 @@ ks_files_data* data_of(void** handler_data) { return static_cast<ks_files_data*>
 
 using path_buffer = char[KIV_MAXPATHLEN];
 
-// False when the id is no valid key, or is too short or too long for a path.
+// False when the id is no valid key, is too short or too long for a path, or leads out of open_basedir.
 bool ks_files_path(const ks_files_data* data, const vorn_string* id, path_buffer& path) {
     if (!data || kiv_session_valid_key(id->bytes) != SUCCESS) return false;
     const string_view key = id->bytes;
@@ -60,7 +64,7 @@ bool ks_files_path(const ks_files_data* data, const vorn_string* id, path_buffer
     }
     at += file_prefix.copy(at, file_prefix.size());
     std::strcpy(at, id->bytes);
-    return true;
+    return data->may_reach(path);
 }
 
 // In a shared folder another user could lay a file ready and read what is written to it.
@@ -131,9 +135,9 @@ int close_files(void** handler_data) {
 
 int open_files(void** handler_data, const char* save_path, const char*) {
     // Only the administrator's own path may lie outside open_basedir. SessionHandler::open takes any other.
-    const bool is_confined =
-        !*save_path || ks_globals.save_path_is_confined || std::strcmp(save_path, ks_globals.save_path) != 0;
-    ks_files_data settings{.mode = 0600, .descriptor = -1};
+    const bool is_confined = kiv_has_open_basedir() && (!*save_path || ks_globals.save_path_is_confined ||
+                                                        std::strcmp(save_path, ks_globals.save_path) != 0);
+    ks_files_data settings{.mode = 0600, .descriptor = -1, .is_confined = is_confined};
     if (!read_depth_and_mode(save_path, &settings)) return FAILURE;
     const char* directory = *save_path ? ks_directory_of(save_path) : kiv_get_temporary_directory();
     // The working directory may be another when the session is written or destroyed.
@@ -236,7 +240,8 @@ int64_t ks_files_cleanup_dir(const char* directory, int64_t max_lifetime) {
 // Trees of folders are left to the administrator's own job.
 int64_t collect_files(void** handler_data, int64_t max_lifetime, int64_t* removed) {
     const ks_files_data* data = data_of(handler_data);
-    return *removed = data && !data->depth ? ks_files_cleanup_dir(data->directory, max_lifetime) : -1;
+    const bool may_collect = data && !data->depth && data->may_reach(data->directory);
+    return *removed = may_collect ? ks_files_cleanup_dir(data->directory, max_lifetime) : -1;
 }
 
 int ks_files_id_known(void** handler_data, vorn_string* id) {
@@ -257,8 +262,9 @@ vorn_string* create_id(void** handler_data) {
 int touch_file(void** handler_data, vorn_string* id, vorn_string* text, int64_t max_lifetime) {
     const ks_files_data* data = data_of(handler_data);
     path_buffer path;
-    if (!ks_files_path(data, id, path)) return FAILURE;
-    const int result = data->has_open(id) ? futimens(data->descriptor, nullptr) : utimensat(AT_FDCWD, path, nullptr, 0);
+    const bool is_open = data && data->has_open(id);
+    if (!is_open && !ks_files_path(data, id, path)) return FAILURE;
+    const int result = is_open ? futimens(data->descriptor, nullptr) : utimensat(AT_FDCWD, path, nullptr, 0);
     return result == 0 ? SUCCESS : ks_files_store(handler_data, id, text, max_lifetime);
 }
 

@@ -18,8 +18,9 @@ struct ks_upload_progress {
     int64_t next_update; // no store comes before this many bytes, nor before this time
     double next_update_time;
     bool is_cancelled;
-    vval progress; // what is stored; undefined until the first file begins
-    vval files;    // these two point into it and hold nothing
+    bool has_read[2]; // the query and the cookies, which a form must not have parsed anew for each of its fields
+    vval progress;    // what is stored; undefined until the first file begins
+    vval files;       // these two point into it and hold nothing
     vval current_file;
 };
 
@@ -32,7 +33,8 @@ void set_id(ks_upload_progress* upload, vorn_string* id) { vorn_string_release_m
 
 // The source is PARSE_COOKIE or PARSE_GET, whose variables may not have been read yet.
 bool ks_upload_find_id_in(ks_upload_progress* upload, int source, int variables) {
-    zovu_module_record.treat_data(source, nullptr, nullptr);
+    if (!std::exchange(upload->has_read[source == PARSE_COOKIE], true))
+        zovu_module_record.treat_data(source, nullptr, nullptr);
     const vval& array = core_globals.http_globals[variables];
     const vval* id = array.is_array() ? vorn_hash_str_find(array.arr, g.session_name) : nullptr;
     if (!id || !id->is_string()) return false;

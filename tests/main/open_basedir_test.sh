@@ -34,6 +34,13 @@ confined planted 'chdir("a/b"); ini_set("error_log", "../out/x.kiv"); chdir("../
 expect 0 $'private\nsecret' ls out
 prepare='echo "error_log = $work/in/up/${work##*/}/out/x.kiv" >in/.user.ini' \
     confined planted 'symlink("../..", "a/b/up"); rename("a/b/up", "up"); error_log("planted");'
+confined planted 'chdir("a/b"); ini_set("error_log", "../out/x.kiv");
+    set_error_handler(function () { chdir(__DIR__); }); error_log("planted");' -d date.timezone=Nowhere
+expect 0 $'private\nsecret' ls out
+prepare='echo "mail.log = up/out/x.kiv" >in/.user.ini' confined "" 'symlink("../..", "a/b/up");
+    set_error_handler(function () { rename("a/b/up", "a/up"); chdir("a"); }); mail("a", "b", "c");' \
+    -d "open_basedir=$work/in:$work/up" -d date.timezone=Nowhere -d sendmail_path=/bin/true
+expect 0 $'private\nsecret' ls out
 prepare='echo "mail.log = file://$work/out/x.kiv" >in/.user.ini' \
     confined "" 'mail("a", "b", "c");' -d open_basedir=. -d sendmail_path=/bin/true
 expect 0 $'private\nsecret' ls out
@@ -46,6 +53,13 @@ prepare='ln -s ../in/x out/link' confined "000" \
     'echo (int)unlink("../out/link"), (int)rename("../out/link", "mine"), (int)lchown("../out/link", getmyuid());'
 prepare='ln -s ../in/new out/link' confined 0 'echo (int)rename("x", "../out/link");'
 prepare='ln -s ../out/secret in/link' confined 11 'echo (int)rename("link", "moved"), (int)unlink("moved");'
+
+# session files behind a link
+link='symlink("../out", "a/link"); rename("a/link", "s");'
+prepare='echo "k|i:1;" >out/sess_s1' confined 0 "$link"' session_save_path("1;."); session_id("s1"); session_start(); echo (int)!empty($_SESSION);'
+prepare='touch out/sess_s1; mkdir in/s' confined 0 \
+    'session_save_path("s"); session_start(["gc_maxlifetime" => -9]); rename("s", "t");'"$link"' echo (int)session_gc();'
+confined 1 'session_save_path("a"); session_start(); session_regenerate_id(true); echo count(glob("a/sess_*"));'
 
 # names outside
 found='function found($pattern) { $list = glob($pattern, GLOB_BRACE); echo $list === false ? "false;" : implode(",", $list) . ";"; }'

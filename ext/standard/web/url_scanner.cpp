@@ -1,5 +1,7 @@
 // The URL rewriter's reader of HTML. It knows just enough of tags and attributes to find links and forms, and takes up
 // where the last piece of the page ended.
+#include <algorithm>
+
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
@@ -55,16 +57,42 @@ bool is_own_host(const vorn_string* host) {
     return vorn_string_equals_ci(host, own.substr(0, port));
 }
 
+// With a scheme and no host, as in "http:name", it depends on the page whether a browser reads a path or a host.
+bool is_trusted(const kiv_url* url, const url_rewriter_state* state, bool of_form) {
+    if (!url || !is_web_address(url)) return false;
+    if (!url->host) return !url->scheme;
+    return of_form && !host_table(state)->count ? is_own_host(url->host) : is_listed(url->host, state);
+}
+
+bool is_trusted(string_view text, const url_rewriter_state* state, bool of_form) {
+    if (text.empty()) return true;
+    kiv_url* url = kiv_url_parse_ex(text.data(), text.size());
+    const bool trusted = is_trusted(url, state, of_form);
+    if (url) kiv_url_free(url);
+    return trusted;
+}
+
+// Browsers drop blanks in front and tabs and line breaks anywhere, and take a backslash for a slash. So they may find
+// a foreign host in what looks like a path, or like a user's name.
+bool misleads_browsers(string_view text, const url_rewriter_state* state, bool of_form) {
+    static constexpr kiv_byte_set odd("\t\n\r\\");
+    auto is_dropped_in_front = [](unsigned char c) { return c <= ' '; };
+    if (text.empty() ||
+        (!is_dropped_in_front(text[0]) && std::ranges::none_of(text, [](char c) { return odd.has(c); })))
+        return false;
+    while (!text.empty() && is_dropped_in_front(text[0])) text.remove_prefix(1);
+    smart_str as_read{};
+    for (char c : text)
+        if (c == '\\' || !odd.has(c)) smart_str_append(&as_read, c == '\\' ? '/' : c);
+    smart_str_0(&as_read);
+    const bool trusted = is_trusted(view(as_read), state, of_form);
+    smart_str_free(&as_read);
+    return !trusted;
+}
+
 bool url_rewriter_form_target_allowed(const url_rewriter_state* state) {
     const string_view action = view(state->form_action);
-    if (action.empty()) return true;
-    kiv_url* url = kiv_url_parse_ex(action.data(), action.size());
-    if (!url) return false;
-    const bool allowed =
-        is_web_address(url) &&
-        (!url->host || (host_table(state)->count ? is_listed(url->host, state) : is_own_host(url->host)));
-    kiv_url_free(url);
-    return allowed;
+    return is_trusted(action, state, true) && !misleads_browsers(action, state, true);
 }
 
 void append_part(smart_str* out, string_view before, const vorn_string* part, string_view after = {}) {
@@ -210,8 +238,7 @@ struct scanner {
 
 void url_rewriter_rewrite_url(string_view text, smart_str* out, string_view query, const url_rewriter_state* state) {
     kiv_url* url = text.starts_with('#') ? nullptr : kiv_url_parse_ex(text.data(), text.size());
-    // With a scheme and no host, as in "http:name", it depends on the page whether a browser reads a path or a host.
-    if (url && is_web_address(url) && (url->host ? is_listed(url->host, state) : !url->scheme))
+    if (is_trusted(url, state, false) && !misleads_browsers(text, state, false))
         append_with_query(out, url, text, query);
     else smart_str_append(out, text);
     if (url) kiv_url_free(url);
