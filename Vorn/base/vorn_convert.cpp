@@ -488,13 +488,18 @@ const unsigned char vorn_tolower_map[256] = {
 // clang-format on
 
 static void lower_copy(char* to, const char* from, size_t length) {
-    for (; length >= 8; to += 8, from += 8, length -= 8) {
-        uint64_t bytes;
-        std::memcpy(&bytes, from, 8);
-        bytes = vorn_lower8(bytes);
-        std::memcpy(to, &bytes, 8);
+    if (length < 8) {
+        while (length--) *to++ = static_cast<char>(vorn_tolower_map[static_cast<unsigned char>(*from++)]);
+        return;
     }
-    while (length--) *to++ = static_cast<char>(vorn_tolower_map[static_cast<unsigned char>(*from++)]);
+    auto lower_word = [=](size_t at) {
+        uint64_t bytes;
+        std::memcpy(&bytes, from + at, 8);
+        bytes = vorn_lower8(bytes);
+        std::memcpy(to + at, &bytes, 8);
+    };
+    for (size_t at = 0; at < length - 8; at += 8) lower_word(at);
+    lower_word(length - 8); // some bytes for the second time, which does no harm
 }
 
 // How many bytes stay as they are before the first capital.
