@@ -131,6 +131,7 @@ class Writer:
         self.program, self.random = program, random.Random(seed)
         self.pick = self.random.choice
         self.hostility = self.pick([.03, .1, .1, .3])
+        self.operations = self.pick([.1, .3, .7])  # the share of statements that call no method
         self.excess = self.pick([.03, .1, .2, .5])  # the share of extreme numbers
         wanted = lambda things: [t for t in things if re.search(word, f'{t.module}/{t.name}', re.I)]
         classes = wanted(c for c in program.classes.values() if c.methods and 'interface' not in c.modifiers
@@ -159,6 +160,7 @@ class Writer:
     def lines(self, count):
         lines = [f'State::$makers["{slot[1]}"][] = {closure(f"return {self.instance(kind, 0)};")};'
                  for slot, kind in self.slots.items() for _ in range(4)]
+        lines += ['State::$collects = true;'] * self.chance(.3)
         while len(lines) < count:
             statement = self.statement()
             if self.chance(.15):
@@ -188,7 +190,7 @@ class Writer:
         return self.pick(['$x', '$y', *self.slots, *self.slots])
 
     def statement(self, subject=None):
-        if self.chance(.2 if self.slots else .04):
+        if self.chance(self.operations if self.slots else .04):
             return self.operation(subject or self.variable())
         if self.slots and self.chance(.05):
             slot = self.pick(list(self.slots))
@@ -212,7 +214,8 @@ class Writer:
         """What the language does to a value through its handlers."""
         w = self.variable()
         names = [p for kind in self.slots.values() for p in kind.properties] + ['one', 'p1', 'y', 'days', 'date']
-        member = self.pick([f'{v}->{self.pick(names)}', f'{v}[{self.pick([self.number(), self.anything(1)])}]'])
+        member = self.pick([f'{v}->{self.pick(names)}', f'{v}[{self.pick("0012")}]',
+                            f'{v}[{self.pick([self.number(), self.anything(1)])}]'])
         value = lambda: self.anything(1)
         walk = lambda element: (f'$n = 0; foreach ({v} as $k => {element}) {{ if (++$n > 6) break; '
                                 f'{self.statement(v) if self.chance(.7) else "trap();"} }}')
@@ -227,10 +230,13 @@ class Writer:
             lambda: f'{v} = unserialize(forge(serialize({v}), {self.random.randrange(99)}, {self.pick(STORED)})) ?: {v};',
             lambda: f'$x = eval("return " . var_export({v}, true) . ";");',
             lambda: f'$x = get_class({v})::__set_state(replaced((array){v}, {self.random.randrange(99)}, {value()}));',
+            lambda: f'for ($n = 0; $n < 3; ++$n) {v}[{self.pick(["$n", ""])}] = {self.pick(OBJECTS + ARRAYS + [v, w])};',
+            lambda: f'{member} {self.pick([".=", "+=", "|="])} {value()};',
             lambda: f'{member} = {value()};', lambda: f'{v}[] = {value()};', lambda: f'unset({member});',
             lambda: self.pick(['keep(%s);', 'isset(%s);', 'empty(%s);', '%s++;', '%s .= new Magic;', '%s[] = 1;',
                                'State::$cells[] = &%s;', '%s = &$y;', '%s->one = 1;']) % member,
-            lambda: f'overwrite({v}, {value()});', lambda: f'array_walk({v}, {self.pick(CALLBACKS)});',
+            lambda: f'overwrite({v}, {value()});',
+            lambda: f'array_walk{self.pick(["", "_recursive"])}({v}, {self.pick(CALLBACKS)});',
             lambda: f'{v}->self = {w}; gc_collect_cycles();', lambda: 'gc_collect_cycles();',
             lambda: f'$x = (function ($from) {{ yield from $from; }})({v}); $x->current();',
             lambda: f'keep(any_method({self.pick([v, "$x", "$y"])}, {self.random.randrange(99)}, {value()}, {value()}));',
