@@ -9,12 +9,14 @@ Function = collections.namedtuple('Function', 'name parameters module modifiers'
 Class = collections.namedtuple('Class', 'name module modifiers ancestors constants properties methods')
 
 EXTREME_NUMBERS = '''KIV_INT_MAX KIV_INT_MIN KIV_INT_MAX-1 KIV_INT_MIN+1 -KIV_INT_MAX 2147483647 2147483648 -2147483648
-    -2147483649 4294967295 4294967296 4294967297 1<<62 -(1<<62) 1<<61 1<<60 1<<53 1<<40 65536 -65536 8192 4097 256'''.split()
+    -2147483649 4294967295 4294967296 4294967297 1<<62 -(1<<62) 1<<61 1<<60 1<<53 1<<40
+    65536 -65536 8192 4097 256'''.split()
 DIGITS = '0 1 99 65536 2147483647 2147483648 4294967296 9223372036854775807 99999999999999999999'.split()
 FLOATS = '0.0 -0.0 0.5 -1.5 90.0 1e15 1e19 -1e19 1e308 -1e308 5e-324 1e-300 NAN INF -INF'.split()
-TEXTS = r'''"" "a" "one" "a\0b" "\0" "\0*\0two" "0" "1" "-1" "1x" "1e1000" "9223372036854775808" "\xff\xfe" "\xe2\x82" ","
-    "\n" "\r\n" "\\" "%" "a..z" "a=1&b[]=2&b[c][=3" "<a\x20href='x'>&amp;&#x110000;</a" "::" "\"" "k1" "p1" "GLOBALS" "this"
-    "x" str_repeat("ab",2500) str_repeat("\xff",300) str_repeat("9",400) str_repeat("a/",2100)'''.split()
+TEXTS = r'''"" "a" "one" "a\0b" "\0" "\0*\0two" "0" "1" "-1" "1x" "1e1000" "9223372036854775808" "\xff\xfe"
+    "\xe2\x82" "," "\n" "\r\n" "\\" "%" "a..z" "a=1&b[]=2&b[c][=3" "<a\x20href='x'>&amp;&#x110000;</a"
+    "::" "\"" "k1" "p1" "GLOBALS" "this" "x"
+    str_repeat("ab",2500) str_repeat("\xff",300) str_repeat("9",400) str_repeat("a/",2100)'''.split()
 PATHS = '''"file" "file" "new" "folder" "folder/" "folder/*" "." "trap://a" "trap://a" "trap://a/b/c" "kiv://memory"
     "kiv://temp/maxmemory:4" "kiv://output" "kiv://input" "glob://folder/*" "kiv://filter/trap/resource=file"
     "compress.zlib://file" "compress.zlib://trap://a"'''.split()
@@ -27,21 +29,25 @@ STREAMS = ['stream("file")', 'stream("trap://a")', 'stream("kiv://memory")', 'st
 OBJECTS = ['new Magic', 'new Magic', 'new Mine', 'new Plain', 'new stdClass', 'new Walker', 'new Aggregate', 'ring()',
            'generate([1, new Mine, [2]])', '(object)cells(["one" => fresh("one"), 5 => new Mine])',
            'unserialize(\'O:4:"Gone":1:{s:1:"a";i:1;}\')', 'new ArrayObject([1, [2], new Mine])', 'function () {}']
+WALKER_INTERFACES = 'Traversable Iterator RecursiveIterator SeekableIterator Countable'.split()
+WALKERS = ['new Walker', 'new Walker', 'new RecursiveArrayIterator([1, [new Magic, [3]], new Mine])']
 ARRAYS = ['[]', 'recursive()', '$GLOBALS', '[$GLOBALS]', 'holes()', 'nested(300)', 'range(20, 1)', '[KIV_INT_MAX => 1]',
           '[[1, 2], ["one" => new Magic, 3]]', 'cells([new Magic, fresh("b"), [fresh("c")], new Mine])',
           'cells(["one" => new Magic("2"), "two" => new Magic, fresh("three") => fresh("four")])']
-STORED = r'''"N;" "i:-1;" "i:9223372036854775807;" "i:99999;" "i:0;" "i:3;" "b:1;" "d:NAN;" "r:1;" "R:1;" "R:2;" "r:2;" "a:0:{}"
-    's:0:"";' 's:1:"x";' 'O:5:"Magic":0:{}' 'O:4:"Mine":0:{}' 'O:4:"Gone":0:{}' "a:1:{i:0;R:1;}" ""'''.split()
+STORED = r'''"N;" "i:-1;" "i:9223372036854775807;" "i:99999;" "i:0;" "i:3;" "b:1;" "d:NAN;" "r:1;" "R:1;" "R:2;"
+    "r:2;" "a:0:{}" 's:0:"";' 's:1:"x";' 'O:5:"Magic":0:{}' 'O:4:"Mine":0:{}' 'O:4:"Gone":0:{}' "a:1:{i:0;R:1;}" ""'''.split()
 
 # What a parameter wants, by its name and that of its function, as "function:parameter". All that match are used.
 HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r':.*(file|path|dir|uri|url|target|link|source|dest|_name$)', PATHS),
     (r':(open_)?mode', '"r" "r+" "w+" "a+" "c+" "x" "wb9"'.split()),
     (r':.*(regex|pattern)', r'''"/./" "/(a)|(?<n>o)/" "//u" "/\\b|\\K/" "/(?=e\\K)/" "/^(.*)*$/s" "*"'''.split()),
-    (r'(printf|scanf|money_format):format', r'''"%s%s" "%2\$s%1\$d" "%'x20.60f" "%[^a]%n%c" "%2147483646d" "%.500e" "%="'''.split()),
+    (r'(printf|scanf|money_format):format',
+     r'''"%s%s" "%2\$s%1\$d" "%'x20.60f" "%[^a]%n%c" "%2147483646d" "%.500e" "%="'''.split()),
     (r'pack:format', '"a*" "Z5X9" "@9x" "H*h3" "a2147483647" "Nn/X4/@2" "x0X*" "e*"'.split()),
     (r'(date|time).*:(format|time|modify)$', '''"Y-m-d\\TH:i:s.uP" "U" "@9223372036854775807" "+99999999999year" "now"
-        "2020-02-30T24:00:60+99:99" "%c%G%s%Z%a%R" "last\\x20day\\x20of" "!d|+?*e" "-9999999999999\\x20weekdays"'''.split()),
+        "2020-02-30T24:00:60+99:99" "%c%G%s%Z%a%R" "last\\x20day\\x20of" "!d|+?*e"
+        "-9999999999999\\x20weekdays"'''.split()),
     (r':.*zone', '"UTC" "Europe/Oslo" "+01:00" "CEST" "-99:99"'.split()),
     (r':.*(algo|hash)', '"md5" "sha256" "sha3-512" "crc32" "haval128,3" "tiger192,4"'.split()),
     (r':.*(cipher|method)$', '"aes-128-cbc" "aes-256-gcm" "aes-128-ccm" "sha1" "method" "make" "__invoke"'.split()),
@@ -57,7 +63,8 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r':.*(call|func|handler|cmp|^(open|close|read|write|destroy|gc)$)', CALLBACKS),
     (r':(fp|.*stream|.*handle|socket|zp)$', STREAMS),
     (r':context', ['stream_context_create(["trap" => cells(["one" => new Mine])], ["notification" => "callback"])']),
-    (r'(reflection|property|method).*:.*(name|property)', '"one" "two" "three" "method" "make" "ONE" "LATE" "text"'.split()),
+    (r'(reflection|property|method).*:.*(name|property)',
+     '"one" "two" "three" "method" "make" "ONE" "LATE" "text"'.split()),
     (r'xml.*:data', ['\'<?xml version="1.0"?><!DOCTYPE a [<!ENTITY e SYSTEM "e"><!NOTATION n SYSTEM "n">]>'
                      '<a xmlns:n="u" b="c">t&e;<n:b/><?p q?><!--c--><![CDATA[d]]></a>\'', '"<a><b>t</b>"', '"</a>"']),
 ]]
@@ -184,7 +191,8 @@ class Writer:
             lambda: self.pick([f'grow({variable});', f'State::$pool = []; strip({variable});',
                                f'overwrite({variable}, {self.anything(2)});',
                                'grow($x); grow($y); foreach (State::$cells as &$cell) grow($cell);']),
-            lambda: self.construction_again(variable) if variable in self.slots else f'{variable} = {self.anything(2)};'])())
+            lambda: self.construction_again(variable) if variable in self.slots
+            else f'{variable} = {self.anything(2)};'])())
 
     def variable(self):
         return self.pick(['$x', '$y', *self.slots, *self.slots])
@@ -222,15 +230,18 @@ class Writer:
         return self.pick([
             lambda: f'{w} = clone {v};', lambda: f'keep(clone {v});', lambda: walk('$e'), lambda: walk('$e'),
             lambda: walk('&$e') + ' unset($e);',
-            lambda: self.pick(['var_dump', 'print_r', 'var_export', 'debug_vval_dump', 'get_object_vars', 'count', 'reset',
-                               'end', 'next', 'each', 'grow', 'strip', 'http_build_query', 'strval']) + f'({v});',
+            lambda: self.pick(['var_dump', 'print_r', 'var_export', 'debug_vval_dump', 'get_object_vars', 'count',
+                               'reset', 'end', 'next', 'each', 'grow', 'strip', 'http_build_query', 'strval'])
+            + f'({v});',
             lambda: f'{v} {self.pick(["==", "<", "<=>"])} {self.pick([w, f"clone {v}", value()])};',
             lambda: f'$x = ({self.pick(["array", "array", "int", "bool", "float", "object"])}){v};',
             lambda: f'{v} = unserialize(serialize({v}));', lambda: f'keep(serialize([{v}, {w}, {v}]));',
-            lambda: f'{v} = unserialize(forge(serialize({v}), {self.random.randrange(99)}, {self.pick(STORED)})) ?: {v};',
+            lambda: f'{v} = unserialize(forge(serialize({v}), {self.random.randrange(99)}, {self.pick(STORED)}))'
+                    f' ?: {v};',
             lambda: f'$x = eval("return " . var_export({v}, true) . ";");',
             lambda: f'$x = get_class({v})::__set_state(replaced((array){v}, {self.random.randrange(99)}, {value()}));',
-            lambda: f'for ($n = 0; $n < 3; ++$n) {v}[{self.pick(["$n", ""])}] = {self.pick(OBJECTS + ARRAYS + [v, w])};',
+            lambda: f'for ($n = 0; $n < 3; ++$n) {v}[{self.pick(["$n", ""])}] = '
+                    f'{self.pick(OBJECTS + ARRAYS + [v, w])};',
             lambda: f'{member} {self.pick([".=", "+=", "|="])} {value()};',
             lambda: f'{member} = {value()};', lambda: f'{v}[] = {value()};', lambda: f'unset({member});',
             lambda: self.pick(['keep(%s);', 'isset(%s);', 'empty(%s);', '%s++;', '%s .= new Magic;', '%s[] = 1;',
@@ -239,10 +250,13 @@ class Writer:
             lambda: f'array_walk{self.pick(["", "_recursive"])}({v}, {self.pick(CALLBACKS)});',
             lambda: f'{v}->self = {w}; gc_collect_cycles();', lambda: 'gc_collect_cycles();',
             lambda: f'$x = (function ($from) {{ yield from $from; }})({v}); $x->current();',
-            lambda: f'keep(any_method({self.pick([v, "$x", "$y"])}, {self.random.randrange(99)}, {value()}, {value()}));',
+            lambda: f'keep(any_method({self.pick([v, "$x", "$y"])}, {self.random.randrange(99)}, '
+                    f'{value()}, {value()}));',
             lambda: f'keep(any_method(kept("object", {self.random.randrange(3)}), {self.random.randrange(99)}));',
-            lambda: f'ini_set("{self.pick(self.program.directives)}", fresh({self.pick(TEXTS + EXTREME_NUMBERS + PATHS)}));',
-            lambda: f'ob_start({self.pick(CALLBACKS)}, {self.pick([0, 1, 1])});' if self.chance(.3) else 'ob_end_flush();',
+            lambda: f'ini_set("{self.pick(self.program.directives)}", '
+                    f'fresh({self.pick(TEXTS + EXTREME_NUMBERS + PATHS)}));',
+            lambda: f'ob_start({self.pick(CALLBACKS)}, {self.pick([0, 1, 1])});' if self.chance(.3)
+            else 'ob_end_flush();',
             lambda: self.pick(['restore_error_handler(); ini_set("display_errors", 1); ini_set("html_errors", 1);',
                                *['set_error_handler("callback");', 'set_error_handler("keeper");'] * 2]),
             lambda: f'$x = {value()};', lambda: f'$y = {self.array(0)};'])()
@@ -250,8 +264,8 @@ class Writer:
     def instance(self, kind, depth):
         """An object of this class or interface: built, half built or never constructed."""
         if 'interface' in kind.modifiers or 'abstract' in kind.modifiers:
-            if kind.name in 'Traversable Iterator RecursiveIterator SeekableIterator Countable'.split() and self.chance(.6):
-                return self.pick(['new Walker', 'new Walker', 'new RecursiveArrayIterator([1, [new Magic, [3]], new Mine])'])
+            if kind.name in WALKER_INTERFACES and self.chance(.6):
+                return self.pick(WALKERS)
             heirs = [c for c in self.program.classes.values() if kind.name in c.ancestors and not c.modifiers]
             if heirs and self.chance(.9):
                 kind = self.pick(heirs)
@@ -293,7 +307,8 @@ class Writer:
                 continue
             parameters = ', '.join('&' * p.by_reference + (f'...$p{i}' if p.variadic else f'$p{i} = null')
                                    for i, p in enumerate(method.parameters))
-            members.append(f'{"static " * ("static" in method.modifiers)}function {method.name}({parameters}) {{ {body} }}')
+            static = 'static ' * ('static' in method.modifiers)
+            members.append(f'{static}function {method.name}({parameters}) {{ {body} }}')
         for extra in ['__destruct() { trap(); }', '__get($name) { return trap(); }', '__set($name, $value) { trap(); }',
                       '__destruct() { keep($this); }']:
             taken = [m.name for m in kind.methods] + re.findall(r'function (\w+)', ' '.join(members))
@@ -348,7 +363,8 @@ class Writer:
             return self.pick(FLOATS + [self.number()])
         if kind in ('callback', 'callable'):
             return self.callback()
-        if kind == 'array' or (kind == 'mixed' and re.search('arr|input|stack|arg$', parameter.name) and self.chance(.6)):
+        may_be_array = kind == 'mixed' and re.search('arr|input|stack|arg$', parameter.name)
+        if kind == 'array' or (may_be_array and self.chance(.6)):
             return self.array(depth)
         label = f'{owner.name if owner else ""}{function.name}:{parameter.name}'
         hinted = [value for pattern, values in HINTS if pattern.search(label) for value in values]
@@ -420,5 +436,5 @@ class Writer:
             self.number, self.text, self.text, self.variable, self.variable, lambda: self.array(depth + 1),
             lambda: self.array(depth + 1), lambda: self.pick(OBJECTS), lambda: self.pick(OBJECTS),
             lambda: self.pick(FLOATS + EXTREME_NUMBERS), lambda: self.pick(['null', 'true', 'false']),
-            lambda: self.pick(['closed()', 'kept("resource")', 'kept("object")', self.pick(STREAMS), self.pick(CALLBACKS),
-                               f'unbuilt("{self.pick(list(self.program.classes))}")'])])()
+            lambda: self.pick(['closed()', 'kept("resource")', 'kept("object")', self.pick(STREAMS),
+                               self.pick(CALLBACKS), f'unbuilt("{self.pick(list(self.program.classes))}")'])])()
