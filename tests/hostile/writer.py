@@ -35,7 +35,8 @@ ARRAYS = ['[]', 'recursive()', '$GLOBALS', '[$GLOBALS]', 'holes()', 'nested(300)
           '[[1, 2], ["one" => new Magic, 3]]', 'cells([new Magic, fresh("b"), [fresh("c")], new Mine])',
           'cells(["one" => new Magic("2"), "two" => new Magic, fresh("three") => fresh("four")])']
 STORED = r'''"N;" "i:-1;" "i:9223372036854775807;" "i:99999;" "i:0;" "i:3;" "b:1;" "d:NAN;" "r:1;" "R:1;" "R:2;"
-    "r:2;" "a:0:{}" 's:0:"";' 's:1:"x";' 'O:5:"Magic":0:{}' 'O:4:"Mine":0:{}' 'O:4:"Gone":0:{}' "a:1:{i:0;R:1;}" ""'''.split()
+    "r:2;" "a:0:{}" 's:0:"";' 's:1:"x";' 'O:5:"Magic":0:{}' 'O:4:"Mine":0:{}' 'O:4:"Gone":0:{}'
+    "a:1:{i:0;R:1;}" ""'''.split()
 
 # What a parameter wants, by its name and that of its function, as "function:parameter". All that match are used.
 HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
