@@ -444,13 +444,12 @@ void kiv_syslog(int priority, const char* format, ...) {
 }
 
 void _kiv_emit_fd_setsize_warning(int max_fd) {
-    kiv_error_docref0(nullptr, E_WARNING,
-                      "You MUST recompile KIV with a larger value of FD_SETSIZE.\n"
-                      "It is set to %d, but you have descriptors numbered at least as high as %d.\n"
-                      " --enable-fd-setsize=%d is recommended, but you may want to set it\n"
-                      "to equal the maximum number of open files supported by your system,\n"
-                      "in order to avoid seeing this error again at a later date.",
-                      FD_SETSIZE, max_fd, (max_fd + 1024) & ~1023);
+    kiv_warn("You MUST recompile KIV with a larger value of FD_SETSIZE.\n"
+             "It is set to %d, but you have descriptors numbered at least as high as %d.\n"
+             " --enable-fd-setsize=%d is recommended, but you may want to set it\n"
+             "to equal the maximum number of open files supported by your system,\n"
+             "in order to avoid seeing this error again at a later date.",
+             FD_SETSIZE, max_fd, (max_fd + 1024) & ~1023);
 }
 
 const char* kiv_error_charset_hint() {

@@ -159,7 +159,7 @@ void run_callback() {
         called = vorn_call_function(&call, &zovu_globals.fci_cache) == SUCCESS;
         if (called) vval_release(&result);
     }
-    if (!called) kiv_error_docref0(nullptr, E_WARNING, "Could not call the zovu_header_callback");
+    if (!called) kiv_warn("Could not call the zovu_header_callback");
     _efree(error);
     vval_release(&callback);
 }

@@ -30,7 +30,7 @@ void* open_library(const char* filename, int type, int error_level) {
                                                   : vorn_ini_string("extension_dir", strlen("extension_dir"), 0);
     const bool has_folder = std::strchr(filename, '/');
     if (has_folder && type == MODULE_TEMPORARY) {
-        kiv_error_docref0(nullptr, E_WARNING, "Temporary module name should contain only filename");
+        kiv_warn("Temporary module name should contain only filename");
         return nullptr;
     }
     if (!folder) folder = "";

@@ -64,7 +64,7 @@ void report_failed_lookup(const char* reason, int code, vorn_string** error) {
     if (!reason && error) smart_str_append_printf(&text, " errno=%d", code);
     vorn_string* message = smart_str_extract(&text);
     set_error(error, vorn_string_copy(message));
-    kiv_error_docref0(nullptr, E_WARNING, "%s", message->bytes);
+    kiv_warn("%s", message->bytes);
     vorn_string_release(message);
 }
 
@@ -100,11 +100,9 @@ void bind_locally(int socket, int family, const char* text, uint16_t port) {
     local.ss_family = static_cast<sa_family_t>(family);
     set_port(address, port);
     const bool is_any = string_view{text} == "0"; // as in "0:7000", which chooses only the port
-    if (!is_any && inet_pton(family, text, bytes) != 1)
-        kiv_error_docref0(nullptr, E_WARNING, "Invalid IP Address: %s", text);
+    if (!is_any && inet_pton(family, text, bytes) != 1) kiv_warn("Invalid IP Address: %s", text);
     else if (bind(socket, address, size_of(address)) != 0)
-        kiv_error_docref0(nullptr, E_WARNING, "failed to bind to '%s:%d', system said: %s", text, port,
-                          std::strerror(errno));
+        kiv_warn("failed to bind to '%s:%d', system said: %s", text, port, std::strerror(errno));
 }
 
 } // namespace
@@ -190,7 +188,7 @@ int kiv_network_parse_network_address_with_port(const char* text, size_t length,
         vorn_string* error = nullptr;
         if (kiv_network_getaddresses(host, SOCK_DGRAM, &addresses, &error) == 0) {
             if (error) {
-                kiv_error_docref0(nullptr, E_WARNING, "Failed to resolve `%s': %s", host, error->bytes);
+                kiv_warn("Failed to resolve `%s': %s", host, error->bytes);
                 vorn_string_release(error);
             }
         } else {

@@ -24,7 +24,8 @@ int file_in_hand = -1; // a fatal error may leave it open
 
 const char* skip_space(const char* text) { return text + std::strspn(text, white_space.data()); }
 
-template <class... T> void warn(const char* format, T... values) {
+// These warnings go through the front end and, unlike those of kiv_warn, name no origin.
+template <class... T> void warn_plainly(const char* format, T... values) {
     zovu_module_record.zovu_error(E_WARNING, format, values...);
 }
 
@@ -318,11 +319,11 @@ private:
     // False: the rest of the body cannot be understood.
     bool read_file_part(part* p) {
         if (!skips_files && core_globals.file_uploads && files_left <= 0)
-            warn("Maximum number of allowable file uploads has been exceeded");
+            warn_plainly("Maximum number of allowable file uploads has been exceeded");
         skips_files |= !core_globals.file_uploads || files_left <= 0;
         if (skips_files) return true;
         if (!p->name && !p->filename) {
-            warn("File Upload Mime headers garbled");
+            warn_plainly("File Upload Mime headers garbled");
             return false;
         }
         if (!*p->filename && !admit_variable()) return true; // it is no upload, but fills _FILES all the same
@@ -355,7 +356,7 @@ private:
         file_in_hand =
             kiv_open_temporary_fd_ex(core_globals.upload_tmp_dir, "kiv", path, KIV_TMP_FILE_OPEN_BASEDIR_CHECK);
         if (file_in_hand < 0) {
-            warn("File upload error - unable to create a temporary file");
+            warn_plainly("File upload error - unable to create a temporary file");
             return UPLOAD_NO_TMP_DIR;
         }
         vval name = made(&vval::set_string, vorn_string_copy(*path));
@@ -412,7 +413,7 @@ char* find_boundary(char* content_type) {
     if (!at) at = strcasestr(content_type, "boundary");
     if (at) at = std::strchr(at, '=');
     if (!at) {
-        warn("Missing boundary in multipart/form-data POST data");
+        warn_plainly("Missing boundary in multipart/form-data POST data");
         return nullptr;
     }
     ++at;
@@ -422,7 +423,7 @@ char* find_boundary(char* content_type) {
     }
     char* quote = std::strchr(++at, '"');
     if (quote) *quote = 0;
-    else warn("Invalid boundary in multipart/form-data POST data");
+    else warn_plainly("Invalid boundary in multipart/form-data POST data");
     return quote ? at : nullptr;
 }
 
@@ -462,7 +463,7 @@ void rfc1867_post_handler(char* content_type, void* target) {
     constexpr string_view max_file_uploads = "max_file_uploads";
     const int64_t length = zovu_globals.request_info.content_length, limit = zovu_globals.post_max_size;
     if (limit > 0 && length > limit)
-        return warn("POST Content-Length of %ld bytes exceeds the limit of %ld bytes", length, limit);
+        return warn_plainly("POST Content-Length of %ld bytes exceeds the limit of %ld bytes", length, limit);
     const char* boundary = find_boundary(content_type);
     if (!boundary) return;
 

@@ -70,10 +70,9 @@ place follow_path(char* name, size_t path, vorn_array* target, vval* replaced) {
         if (level > limit) {
             remove(target, base);
             if (!core_globals.display_errors)
-                kiv_error_docref0(nullptr, E_WARNING,
-                                  "Input variable nesting level exceeded %ld. To increase the limit change "
-                                  "max_input_nesting_level in kiv.ini.",
-                                  limit);
+                kiv_warn("Input variable nesting level exceeded %ld. To increase the limit change "
+                         "max_input_nesting_level in kiv.ini.",
+                         limit);
             return {};
         }
         const size_t start = path + 1;
@@ -126,8 +125,7 @@ vval* fresh_request_array(int index) {
 bool count_variable(uint64_t* count) {
     const int64_t limit = core_globals.max_input_vars;
     if (++*count <= static_cast<uint64_t>(limit)) return true;
-    kiv_error_docref0(nullptr, E_WARNING,
-                      "Input variables exceeded %ld. To increase the limit change max_input_vars in kiv.ini.", limit);
+    kiv_warn("Input variables exceeded %ld. To increase the limit change max_input_vars in kiv.ini.", limit);
     return false;
 }
 

@@ -161,8 +161,8 @@ void zovu_read_standard_form_data() {
     zovu_request_info& request = zovu_globals.request_info;
     const int64_t limit = zovu_globals.post_max_size;
     if (limit > 0 && request.content_length > limit)
-        return kiv_error_docref0(nullptr, E_WARNING, "POST Content-Length of %ld bytes exceeds the limit of %ld bytes",
-                                 request.content_length, limit);
+        return kiv_warn("POST Content-Length of %ld bytes exceeds the limit of %ld bytes", request.content_length,
+                        limit);
 
     kiv_stream* body = _kiv_stream_temp_create_ex(MEMORY_MODE_DEFAULT, post_block_size, core_globals.upload_tmp_dir);
     request.request_body = body;
@@ -173,12 +173,11 @@ void zovu_read_standard_form_data() {
         length = zovu_read_post_block(block, sizeof block);
         if (length && _kiv_stream_write(body, block, length) != length) {
             _kiv_stream_truncate_set_size(body, 0);
-            kiv_error_docref0(nullptr, E_WARNING, "POST data can't be buffered; all data discarded");
+            kiv_warn("POST data can't be buffered; all data discarded");
             break;
         }
         if (limit > 0 && zovu_globals.read_post_bytes > limit) {
-            kiv_error_docref0(nullptr, E_WARNING,
-                              "Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
+            kiv_warn("Actual POST length does not match Content-Length, and exceeds %ld bytes", limit);
             break;
         }
     } while (length == sizeof block);

@@ -244,39 +244,40 @@ bool find_scope(vval* named, vorn_class_entry** scope) {
 }
 
 void closure_bind(Frame* frame, vval* result) { // bindTo as well, where the closure is $this
-    vval *object, *bound, *named_scope = nullptr;
-    if (vorn_parse_method_parameters(frame->num_args(), frame->this_object() ? &frame->This : nullptr, "Oo!|z", &object,
-                                     vorn_ce_closure, &bound, &named_scope) != SUCCESS)
-        return;
-    vorn_closure* closure = as_closure(object->obj);
+    vorn_object *object, *self;
+    vval* named_scope = nullptr;
+    if (!read_method_args(frame, of_class(object, vorn_ce_closure), or_null(self), OPTIONAL, named_scope)) return;
+    vorn_closure* closure = as_closure(object);
     vorn_class_entry* scope = closure->func.common.scope;
     if (named_scope && !find_scope(named_scope, &scope)) return;
-    vorn_object* self = bound ? bound->obj : nullptr;
     if (!closure_binding_is_valid(closure, self, scope)) return;
-    vorn_create_closure(result, &closure->func, scope, self ? self->ce : scope, bound);
+    vval bound = self ? made(&vval::set_object, self) : vval{};
+    vorn_create_closure(result, &closure->func, scope, self ? self->ce : scope, self ? &bound : nullptr);
 }
 
 void closure_call(Frame* frame, vval* result) {
-    vval* bound;
-    vorn_fcall_info call{};
-    int count = 0;
-    if (vorn_parse_parameters(frame->num_args(), "o*", &bound, &call.params, &count) != SUCCESS) return;
+    vorn_object* self;
+    std::span<vval> arguments;
+    if (!read_args(frame, self, as_passed(arguments))) return;
     vorn_closure* closure = as_closure(frame->This.obj);
-    vorn_class_entry* ce = bound->obj->ce;
-    if (!closure_binding_is_valid(closure, bound->obj, ce)) return;
+    vorn_class_entry* ce = self->ce;
+    if (!closure_binding_is_valid(closure, self, ce)) return;
 
     vval answer;
+    vorn_fcall_info call{};
     call.size = sizeof call;
     vval_move(&call.function_name, &frame->This);
-    call.object = bound->obj;
+    call.object = self;
     call.retval = &answer;
-    call.param_count = static_cast<uint32_t>(count);
+    call.params = arguments.data();
+    call.param_count = static_cast<uint32_t>(arguments.size());
     call.no_separation = true;
-    vorn_fcall_info_cache found{nullptr, ce, ce, bound->obj};
+    vorn_fcall_info_cache found{nullptr, ce, ce, self};
 
     if (closure->func.has(VORN_FN_GENERATOR)) {
         vval rebound; // the generator holds it afterwards
-        vorn_create_closure(&rebound, &closure->func, ce, closure->called_scope, bound);
+        vval bound = made(&vval::set_object, self);
+        vorn_create_closure(&rebound, &closure->func, ce, closure->called_scope, &bound);
         found.function_handler = &as_closure(rebound.obj)->func;
         vorn_call_function(&call, &found);
         vval_release(&rebound);
@@ -327,7 +328,7 @@ void create_from_callable(vval* result, const vorn_fcall_info_cache& callable) {
 
 void closure_from_callable(Frame* frame, vval* result) {
     vval* callable;
-    if (vorn_parse_parameters(frame->num_args(), "z", &callable) != SUCCESS) return;
+    if (!read_args(frame, as_passed(callable))) return;
     if (callable->is_object() && callable->obj->ce == vorn_ce_closure) return vval_copy(result, callable);
 
     vorn_fcall_info_cache found{};

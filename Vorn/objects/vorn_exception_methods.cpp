@@ -177,12 +177,12 @@ const char* constructed_class(Frame* frame, const vorn_class_entry* otherwise) {
     return (frame->This.ce ? frame->This.ce : otherwise)->name->bytes;
 }
 
-void set_when_given(vorn_object* exception, vorn_string* message, int64_t code, vval* previous) {
+void set_when_given(vorn_object* exception, vorn_string* message, int64_t code, vorn_object* previous) {
     if (message) throwable_set_string(exception, THROWABLE_MESSAGE, vorn_string_copy(message));
     if (code) throwable_set_long(exception, THROWABLE_CODE, code);
     if (previous) {
-        vval link;
-        vval_copy(&link, previous);
+        vval link = made(&vval::set_object, previous);
+        vval_hold(&link);
         throwable_set(exception, THROWABLE_PREVIOUS, &link);
     }
 }
@@ -190,10 +190,10 @@ void set_when_given(vorn_object* exception, vorn_string* message, int64_t code, 
 void construct(Frame* frame, vval*) {
     vorn_string* message = nullptr;
     int64_t code = 0;
-    vval* previous = nullptr;
+    vorn_object* previous = nullptr;
     vorn_object* exception = frame->this_object();
-    if (!exception || vorn_parse_parameters_ex(PARSE_QUIET, frame->num_args(), "|SlO!", &message, &code, &previous,
-                                               vorn_ce_throwable) != SUCCESS)
+    if (!exception ||
+        !read_args_quietly(frame, OPTIONAL, message, code, or_null(of_class(previous, vorn_ce_throwable))))
         return vorn_throw_error(
             nullptr, "Wrong parameters for %s([string $message [, long $code [, Throwable $previous = NULL]]])",
             constructed_class(frame, vorn_ce_exception));
@@ -203,10 +203,10 @@ void construct(Frame* frame, vval*) {
 void construct_error_exception(Frame* frame, vval*) {
     vorn_string *message = nullptr, *filename = nullptr;
     int64_t code = 0, severity = E_ERROR, line = 0;
-    vval* previous = nullptr;
+    vorn_object* previous = nullptr;
     vorn_object* exception = frame->this_object();
-    if (!exception || vorn_parse_parameters_ex(PARSE_QUIET, frame->num_args(), "|SllSlO!", &message, &code, &severity,
-                                               &filename, &line, &previous, vorn_ce_throwable) != SUCCESS)
+    if (!exception || !read_args_quietly(frame, OPTIONAL, message, code, severity, filename, line,
+                                         or_null(of_class(previous, vorn_ce_throwable))))
         return vorn_throw_error(nullptr,
                                 "Wrong parameters for %s([string $message [, long $code, [ long $severity, "
                                 "[ string $filename, [ long $lineno  [, Throwable $previous = NULL]]]]]])",
@@ -245,21 +245,21 @@ void wakeup(Frame* frame, vval*) {
 }
 
 template <vorn_known_string Name> void get(Frame* frame, vval* result) {
-    if (vorn_parse_no_parameters(frame)) read_property(result, frame->This.obj, Name);
+    if (read_args(frame)) read_property(result, frame->This.obj, Name);
 }
 
 void get_previous(Frame* frame, vval* result) {
-    if (vorn_parse_no_parameters(frame)) vval_copy(result, throwable_value(frame->This.obj, THROWABLE_PREVIOUS));
+    if (read_args(frame)) vval_copy(result, throwable_value(frame->This.obj, THROWABLE_PREVIOUS));
 }
 
 void get_trace_as_string(Frame* frame, vval* result) {
-    if (!vorn_parse_no_parameters(frame)) return;
+    if (!read_args(frame)) return;
     if (vorn_string* text = trace_text_of(frame->This.obj)) result->set_string(text);
     else result->set_false();
 }
 
 void to_string(Frame* frame, vval* result) {
-    if (!vorn_parse_no_parameters(frame)) return;
+    if (!read_args(frame)) return;
     vorn_string* text = chain_text(frame->This.obj);
     throwable_set_string(frame->This.obj, THROWABLE_STRING, vorn_string_copy(text));
     result->set_string(text);

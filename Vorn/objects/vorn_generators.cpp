@@ -431,28 +431,28 @@ void copy_current(vval* result, vorn_generator* generator, vval vorn_generator::
 }
 
 void generator_rewind(Frame* frame, vval*) {
-    if (vorn_parse_no_parameters(frame)) rewind_generator(this_generator(frame));
+    if (read_args(frame)) rewind_generator(this_generator(frame));
 }
 
 void generator_valid(Frame* frame, vval* result) {
-    if (vorn_parse_no_parameters(frame)) result->set_bool(is_valid(this_generator(frame)));
+    if (read_args(frame)) result->set_bool(is_valid(this_generator(frame)));
 }
 
 template <vval vorn_generator::*What> void generator_get(Frame* frame, vval* result) {
-    if (!vorn_parse_no_parameters(frame)) return;
+    if (!read_args(frame)) return;
     generator_ensure_initialized(this_generator(frame));
     copy_current(result, this_generator(frame), What);
 }
 
 void generator_next(Frame* frame, vval*) {
-    if (!vorn_parse_no_parameters(frame)) return;
+    if (!read_args(frame)) return;
     generator_ensure_initialized(this_generator(frame));
     vorn_generator_resume(this_generator(frame));
 }
 
 void generator_send(Frame* frame, vval* result) {
     vval* value;
-    if (vorn_parse_parameters(frame->num_args(), "z", &value) != SUCCESS) return;
+    if (!read_args(frame, as_passed(value))) return;
     vorn_generator* generator = this_generator(frame);
     generator_ensure_initialized(generator);
     vorn_generator* running = vorn_generator_current(generator);
@@ -464,7 +464,7 @@ void generator_send(Frame* frame, vval* result) {
 
 void generator_throw(Frame* frame, vval* result) {
     vval *exception, thrown;
-    if (vorn_parse_parameters(frame->num_args(), "z", &exception) != SUCCESS) return;
+    if (!read_args(frame, as_passed(exception))) return;
     vval_copy(&thrown, exception);
     vorn_generator* generator = this_generator(frame);
     generator_ensure_initialized(generator);
@@ -475,7 +475,7 @@ void generator_throw(Frame* frame, vval* result) {
 }
 
 void generator_get_return(Frame* frame, vval* result) {
-    if (!vorn_parse_no_parameters(frame)) return;
+    if (!read_args(frame)) return;
     vorn_generator* generator = this_generator(frame);
     generator_ensure_initialized(generator);
     if (executor_globals.exception) return;
@@ -485,8 +485,7 @@ void generator_get_return(Frame* frame, vval* result) {
 }
 
 void generator_wakeup(Frame* frame, vval*) {
-    if (vorn_parse_no_parameters(frame))
-        vorn_throw_exception(nullptr, "Unserialization of 'Generator' is not allowed", 0);
+    if (read_args(frame)) vorn_throw_exception(nullptr, "Unserialization of 'Generator' is not allowed", 0);
 }
 
 // ---- foreach ----

@@ -392,12 +392,7 @@ vorn_string* vorn_resolve_method_name(vorn_class_entry* ce, vorn_function* funct
 
 int vorn_set_hash_symbol(vval* symbol, const char* name, size_t length, bool by_reference, int table_count, ...) {
     if (table_count < 1) return FAILURE;
-    if (by_reference && !symbol->is_reference()) {
-        auto* reference = emalloc<vorn_reference>();
-        reference->gc = {1, VVAL_REFERENCE};
-        vval_move(&reference->val, symbol);
-        symbol->set_reference(reference);
-    }
+    if (by_reference) vval_make_reference(symbol);
     va_list tables;
     va_start(tables, table_count);
     while (table_count-- > 0) {

@@ -309,9 +309,9 @@ void fn_idate(vorn_execute_data* frame, vval* return_value) {
     int64_t epoch = frame->num_args() > 1 ? 0 : kiv_time();
     return_value->set_false();
     if (!read_args(frame, format, OPTIONAL, epoch)) return;
-    if (format.size() != 1) return kiv_error_docref0(nullptr, E_WARNING, "idate format is one char");
+    if (format.size() != 1) return kiv_warn("idate format is one char");
     int32_t value = kiv_idate(format[0], epoch, 0);
-    if (value == -1) return kiv_error_docref0(nullptr, E_WARNING, "Unrecognized date format token.");
+    if (value == -1) return kiv_warn("Unrecognized date format token.");
     return_value->set_long(value);
 }
 

@@ -50,8 +50,7 @@ void kiv_date_set_tzdb(const datelib_zone_database* database) {
 }
 
 void date_warn_of_directive_zone(const char* value) {
-    kiv_error_docref0(nullptr, E_WARNING, "Invalid date.timezone value '%s', we selected the timezone 'UTC' for now.",
-                      value);
+    kiv_warn("Invalid date.timezone value '%s', we selected the timezone 'UTC' for now.", value);
 }
 
 const char* date_default_zone_name(const datelib_zone_database* database) {

@@ -19,9 +19,8 @@ void date_sun_common(vorn_execute_data* frame, vval* return_value, bool is_sunse
     if (count < 4) longitude = setting("date.default_longitude");
     if (count < 5) zenith = setting(is_sunset ? "date.sunset_zenith" : "date.sunrise_zenith");
     if (format < SUNFUNCS_RET_TIMESTAMP || format > SUNFUNCS_RET_DOUBLE)
-        return kiv_error_docref0(nullptr, E_WARNING,
-                                 "Wrong return format given, pick one of SUNFUNCS_RET_TIMESTAMP, SUNFUNCS_RET_STRING "
-                                 "or SUNFUNCS_RET_DOUBLE");
+        return kiv_warn("Wrong return format given, pick one of SUNFUNCS_RET_TIMESTAMP, SUNFUNCS_RET_STRING "
+                        "or SUNFUNCS_RET_DOUBLE");
 
     if (count < 6) gmt_offset = date_instant(0).zone.utc_offset / 3600; // whole hours, as they were in 1970
     datelib_time time = date_instant(epoch).time;

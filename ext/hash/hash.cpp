@@ -27,14 +27,14 @@ const kiv_hash_ops* kiv_hash_fetch_ops(const char* name, size_t length) {
 
 const kiv_hash_ops* kiv_hash_named(std::string_view name) {
     const kiv_hash_ops* ops = kiv_hash_fetch_ops(name.data(), name.size());
-    if (!ops) kiv_error_docref0(nullptr, E_WARNING, "Unknown hashing algorithm: %s", name.data());
+    if (!ops) kiv_warn("Unknown hashing algorithm: %s", name.data());
     return ops;
 }
 
 const kiv_hash_ops* kiv_hash_named_for_hmac(std::string_view name) {
     const kiv_hash_ops* ops = kiv_hash_named(name);
     if (!ops || ops->crypto) return ops;
-    kiv_error_docref0(nullptr, E_WARNING, "Non-cryptographic hashing algorithm: %s", name.data());
+    kiv_warn("Non-cryptographic hashing algorithm: %s", name.data());
     return nullptr;
 }
 
@@ -44,7 +44,7 @@ static void hash_argument(vval* result, const kiv_hash_ops* ops, kiv_hash_of sou
     if (!ops) return result->set_false();
     if (source == kiv_hash_of::TEXT) return kiv_hash_text(result, ops, vorn_view(argument), key, binary);
     if (std::strlen(argument->bytes) != argument->len) {
-        kiv_error_docref0(nullptr, E_WARNING, "Invalid path");
+        kiv_warn("Invalid path");
         return result->set_false();
     }
     kiv_hash_file(result, ops, argument->bytes, file_globals.default_context, key, binary);
@@ -86,7 +86,7 @@ void fn_hash_equals(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     auto is_text = [](const vval* value, const char* name) {
         if (value->is_string()) return true;
-        kiv_error_docref0(nullptr, E_WARNING, "Expected %s to be a string, %s given", name, vorn_vval_type_name(value));
+        kiv_warn("Expected %s to be a string, %s given", name, vorn_vval_type_name(value));
         return false;
     };
     if (!is_text(known, "known_string") || !is_text(user, "user_string")) return;

@@ -61,10 +61,9 @@ void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
     if (!ops) return;
     bool is_hmac = options & HASH_HMAC;
     if (is_hmac && !ops->crypto) {
-        return kiv_error_docref0(nullptr, E_WARNING, "HMAC requested with a non-cryptographic hashing algorithm: %s",
-                                 algorithm.data());
+        return kiv_warn("HMAC requested with a non-cryptographic hashing algorithm: %s", algorithm.data());
     }
-    if (is_hmac && key.empty()) return kiv_error_docref0(nullptr, E_WARNING, "HMAC requested without a key");
+    if (is_hmac && key.empty()) return kiv_warn("HMAC requested without a key");
     auto* hash = vorn_new_native<kiv_hashctx>(return_value, kiv_hashcontext_ce);
     if (!hash) return;
     hash->ops = ops;

@@ -12,7 +12,7 @@ std::string_view view_of(const void* bytes, size_t length) { return {static_cast
 
 bool is_valid_length(int64_t length) {
     if (length >= 0) return true;
-    kiv_error_docref0(nullptr, E_WARNING, "Length must be greater than or equal to 0: %ld", length);
+    kiv_warn("Length must be greater than or equal to 0: %ld", length);
     return false;
 }
 
@@ -38,12 +38,10 @@ void fn_hash_pbkdf2(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     const kiv_hash_ops* ops = kiv_hash_named_for_hmac(algorithm);
     if (!ops) return;
-    if (iterations < 1)
-        return kiv_error_docref0(nullptr, E_WARNING, "Iterations must be a positive integer: %ld", iterations);
+    if (iterations < 1) return kiv_warn("Iterations must be a positive integer: %ld", iterations);
     if (!is_valid_length(length)) return;
     if (salt.size() > longest_salt) {
-        return kiv_error_docref0(nullptr, E_WARNING,
-                                 "Supplied salt is too long, max of INT_MAX - 4 bytes: %zd supplied", salt.size());
+        return kiv_warn("Supplied salt is too long, max of INT_MAX - 4 bytes: %zd supplied", salt.size());
     }
 
     auto size = static_cast<size_t>(ops->digest_size), context_size = static_cast<size_t>(ops->context_size);
@@ -103,11 +101,10 @@ void fn_hash_hkdf(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     const kiv_hash_ops* ops = kiv_hash_named_for_hmac(algorithm);
     if (!ops) return;
-    if (material.empty()) return kiv_error_docref0(nullptr, E_WARNING, "Input keying material cannot be empty");
+    if (material.empty()) return kiv_warn("Input keying material cannot be empty");
     if (!is_valid_length(length)) return;
     if (length > most_blocks * ops->digest_size) {
-        return kiv_error_docref0(nullptr, E_WARNING, "Length must be less than or equal to %d: %ld",
-                                 most_blocks * ops->digest_size, length);
+        return kiv_warn("Length must be less than or equal to %d: %ld", most_blocks * ops->digest_size, length);
     }
 
     auto size = static_cast<size_t>(ops->digest_size), wanted = length ? static_cast<size_t>(length) : size;

@@ -115,8 +115,7 @@ void fn_mhash_keygen_s2k(vorn_execute_data* frame, vval* return_value) {
     std::string_view password, salt;
     if (!read_args(frame, id, password, salt, bytes)) return;
     return_value->set_false();
-    if (static_cast<int32_t>(bytes) < 1)
-        return kiv_error_docref0(nullptr, E_WARNING, "the byte parameter must be greater than 0");
+    if (static_cast<int32_t>(bytes) < 1) return kiv_warn("the byte parameter must be greater than 0");
     const kiv_hash_ops* ops = find_ops(id);
     if (!ops) return;
 

@@ -13,15 +13,15 @@ constexpr uint32_t EVICTED_AT_ONCE = 512;
 
 vorn_array character_tables; // by the name of their locale
 
-// Answers false, for those who answer whether they succeeded.
-VORN_COLD bool warn(const char* message) {
-    kiv_error_docref0(nullptr, E_WARNING, "%s", message);
+// Warns why the pattern is refused, and returns false.
+VORN_COLD bool refuse(const char* message) {
+    kiv_warn("%s", message);
     return false;
 }
-VORN_COLD bool warn(const char* format, char c) {
+VORN_COLD bool refuse(const char* format, char c) {
     char message[64];
     qz_kiv_slprintf(message, sizeof message, format, c);
-    return warn(message);
+    return refuse(message);
 }
 
 void kiv_pcre_free_entry(vval* value) {
@@ -78,11 +78,11 @@ bool read_modifiers(const char* at, const char* text_end, pattern_text* to) {
         case ' ':
         case '\n':
         case '\r': break;
-        case 0: return warn("Null byte in regex");
-        default: return warn("Unknown modifier '%c'", *at);
+        case 0: return refuse("Null byte in regex");
+        default: return refuse("Unknown modifier '%c'", *at);
         }
     }
-    return !wants_evaluation || warn("The /e modifier is no longer supported, use preg_replace_callback instead");
+    return !wants_evaluation || refuse("The /e modifier is no longer supported, use preg_replace_callback instead");
 }
 
 // False after a warning.
@@ -90,16 +90,16 @@ bool read_pattern(const vorn_string* regex, pattern_text* to) {
     const char *at = regex->bytes, *text_end = at + regex->len;
     while (std::isspace(static_cast<unsigned char>(*at))) ++at;
     char start = *at++;
-    if (!start) return warn(at <= text_end ? "Null byte in regex" : "Empty regular expression");
+    if (!start) return refuse(at <= text_end ? "Null byte in regex" : "Empty regular expression");
     if (std::isalnum(static_cast<unsigned char>(start)) || start == '\\')
-        return warn("Delimiter must not be alphanumeric or backslash");
+        return refuse("Delimiter must not be alphanumeric or backslash");
     constexpr std::string_view opening = "([{<", closing = ")]}>";
     size_t bracket = opening.find(start);
     char end = bracket == opening.npos ? start : closing[bracket];
     const char* found = find_end_delimiter(at, start, end);
     if (found == text_end)
-        return warn(start == end ? "No ending delimiter '%c' found" : "No ending matching delimiter '%c' found", end);
-    if (!*found) return warn("Null byte in regex");
+        return refuse(start == end ? "No ending delimiter '%c' found" : "No ending matching delimiter '%c' found", end);
+    if (!*found) return refuse("Null byte in regex");
     to->pattern = {at, static_cast<size_t>(found - at)};
     return read_modifiers(found + 1, text_end, to);
 }
@@ -132,7 +132,7 @@ pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
     if (locale) {
         const uint8_t* tables = tables_of(locale);
         if (!tables) {
-            warn("Failed to generate locale character tables");
+            kiv_warn("Failed to generate locale character tables");
             return nullptr;
         }
         pcre2_set_character_tables(context, tables);
@@ -147,7 +147,7 @@ pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
     if (!re) {
         char message[128];
         describe_error(error, message);
-        kiv_error_docref0(nullptr, E_WARNING, "Compilation failed: %s at offset %zu", message, offset);
+        kiv_warn("Compilation failed: %s at offset %zu", message, offset);
     }
     return re;
 }
@@ -155,13 +155,13 @@ pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
 void report_jit_error(int error) {
     if (error == PCRE2_ERROR_NOMEMORY) {
         pcre_globals.jit = false;
-        warn("Allocation of JIT memory failed, PCRE JIT will be disabled. This is likely caused by security "
-             "restrictions. Either grant KIV permission to allocate executable memory, or set pcre.jit=0");
+        kiv_warn("Allocation of JIT memory failed, PCRE JIT will be disabled. This is likely caused by security "
+                 "restrictions. Either grant KIV permission to allocate executable memory, or set pcre.jit=0");
         return;
     }
     char message[128];
     describe_error(error, message);
-    kiv_error_docref0(nullptr, E_WARNING, "JIT compilation failed: %s", message);
+    kiv_warn("JIT compilation failed: %s", message);
     pcre_globals.error_code = PREG_INTERNAL_ERROR;
 }
 

@@ -121,8 +121,6 @@ void pcre_add_groups(vorn_array* to, const pcre_matches& match, vorn_string* con
 
 namespace {
 
-VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
-
 // Matches in pattern order: for each group a list with a value of every match.
 struct group_lists {
     uint32_t count;
@@ -200,7 +198,7 @@ extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject
     int64_t order = use_flags ? flags & 0xFF : 0;
     if (!order && global) order = PREG_PATTERN_ORDER;
     if (global ? order > PREG_SET_ORDER : order != 0) {
-        warn("Invalid flags specified");
+        kiv_warn("Invalid flags specified");
         return return_value->set_null();
     }
     return_value->set_false();
@@ -213,7 +211,7 @@ extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject
     if (matches) {
         array_init(&found);
         count = find_all(match, found.arr, order, use_flags ? flags : 0);
-        if (match.failed && match.count) warn("Get subpatterns list failed");
+        if (match.failed && match.count) kiv_warn("Get subpatterns list failed");
         vval_replace(matches, &found);
     } else {
         while (match.next() && (++count, global)) {

@@ -6,8 +6,6 @@
 
 namespace {
 
-VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
-
 // The subject with something else in place of its matches: append(&result, match) says what.
 template <class Append>
 vorn_string* replace_matches(pcre_cache_entry* entry, vorn_string* subject, std::string_view text, int64_t limit,
@@ -81,7 +79,7 @@ void append_answer(text_builder* to, const pcre_matches& match, vorn_string* con
         to->append(vorn_view(text));
         return vorn_string_release(text);
     }
-    if (!executor_globals.exception) warn("Unable to call custom replacement function");
+    if (!executor_globals.exception) kiv_warn("Unable to call custom replacement function");
     to->append(match.text(0));
 }
 
@@ -188,7 +186,7 @@ template <bool only_changed> void kiv_pcre_replace_common(vorn_execute_data* fra
     if (!text->is_array()) convert_to_string(text);
     if (!pattern->is_array()) {
         if (text->is_array()) {
-            warn("Parameter mismatch, pattern is a string while replacement is an array");
+            kiv_warn("Parameter mismatch, pattern is a string while replacement is an array");
             return return_value->set_false();
         }
         convert_to_string(pattern);
@@ -214,7 +212,7 @@ struct held_callable {
     }
     void warn(const char* format) {
         vorn_string* name = vorn_get_callable_name(&value);
-        kiv_error_docref0(nullptr, E_WARNING, format, name->bytes);
+        kiv_warn(format, name->bytes);
         vorn_string_release(name);
     }
     void release() {
@@ -226,7 +224,7 @@ struct held_callable {
 // Replaces in the subject by one element of a map of callbacks; false when that ends it.
 bool replace_by(const pcre_element& element, vval* subject, replacement* r) {
     if (!element.key) {
-        warn("Delimiter must not be alphanumeric or backslash");
+        kiv_warn("Delimiter must not be alphanumeric or backslash");
         vval none = made(&vval::set_null);
         vval_replace(subject, &none);
         return false;

@@ -17,9 +17,7 @@ vorn_class_entry* skl_lookup_class_arg(vorn_string* name, bool autoload) {
         ce = vorn_hash_find_ptr<vorn_class_entry>(executor_globals.class_table, lower_name);
         vorn_string_release(lower_name);
     }
-    if (!ce)
-        kiv_error_docref0(nullptr, E_WARNING, "Class %s does not exist%s", name->bytes,
-                          autoload ? " and could not be loaded" : "");
+    if (!ce) kiv_warn("Class %s does not exist%s", name->bytes, autoload ? " and could not be loaded" : "");
     return ce;
 }
 
@@ -32,7 +30,7 @@ vorn_class_entry* start_list(vorn_execute_data* frame, vval* return_value) {
     vorn_class_entry* ce = nullptr;
     if (subject->is_object()) ce = subject->obj->ce;
     else if (subject->is_string()) ce = skl_lookup_class_arg(subject->str, autoload);
-    else kiv_error_docref0(nullptr, E_WARNING, "object or string expected");
+    else kiv_warn("object or string expected");
     if (ce) array_init(return_value);
     return ce;
 }

@@ -70,13 +70,11 @@ bool cast_to_descriptor(kiv_stream* stream, int kind, void** result, bool show_e
     static constexpr const char* names[] = {"STDIO FILE*", "File Descriptor", "Socket Descriptor",
                                             "select()able descriptor"};
     if (kiv_stream_is_filtered(stream)) {
-        kiv_error_docref0(nullptr, E_WARNING, "cannot cast a filtered stream on this system");
+        kiv_warn("cannot cast a filtered stream on this system");
         return false;
     }
     if (ask_kind(stream, kind, result)) return true;
-    if (show_errors)
-        kiv_error_docref0(nullptr, E_WARNING, "cannot represent a stream of type %s as a %s", stream->ops->label,
-                          names[kind & 3]);
+    if (show_errors) kiv_warn("cannot represent a stream of type %s as a %s", stream->ops->label, names[kind & 3]);
     return false;
 }
 
@@ -92,8 +90,7 @@ int _kiv_stream_cast(kiv_stream* stream, uint32_t cast_as, void** result, int sh
 
     size_t lost = kiv_stream_buffered(stream);
     if (lost && stream->fclose_stdiocast != 2 && !(cast_as & CAST_INTERNAL))
-        kiv_error_docref0(nullptr, E_WARNING, "%ld bytes of buffered data lost during stream conversion!",
-                          static_cast<long>(lost));
+        kiv_warn("%ld bytes of buffered data lost during stream conversion!", static_cast<long>(lost));
     if (cast_as & CAST_RELEASE) _kiv_stream_free(stream, STREAM_FREE_CLOSE_CASTED);
     return SUCCESS;
 }

@@ -152,9 +152,7 @@ kiv_stream_filter* kiv_stream_filter_create(const char* name, vval* params, uint
     }
     _efree(pattern);
     if (!filter)
-        kiv_error_docref0(nullptr, E_WARNING,
-                          factory ? "unable to create or locate filter \"%s\"" : "unable to locate filter \"%s\"",
-                          name);
+        kiv_warn(factory ? "unable to create or locate filter \"%s\"" : "unable to locate filter \"%s\"", name);
     return filter;
 }
 
@@ -289,7 +287,7 @@ int kiv_stream_filter_append_ex(kiv_stream_filter_chain* chain, kiv_stream_filte
     stream->readbuflen = old_length;
     stream->readpos = from;
     stream->writepos = to;
-    kiv_error_docref0(nullptr, E_WARNING, "Filter failed to process pre-buffered data");
+    kiv_warn("Filter failed to process pre-buffered data");
     return FAILURE;
 }
 

@@ -122,8 +122,7 @@ size_t temp_write(kiv_stream* stream, const char* bytes, size_t count) {
     if (temp->inner->ops == &kiv_stream_memory_ops && memory_of(temp->inner)->size + count >= temp->max_memory) {
         kiv_stream* file = _kiv_stream_fopen_temporary_file(temp->tmpdir, "kiv", nullptr);
         if (!file) {
-            kiv_error_docref0(nullptr, E_WARNING,
-                              "Unable to create temporary file, Check permissions in temporary files directory.");
+            kiv_warn("Unable to create temporary file, Check permissions in temporary files directory.");
             return 0;
         }
         if (!move_to_file(stream, file)) return 0;
@@ -174,7 +173,7 @@ int temp_cast(kiv_stream* stream, int cast_as, void** result) {
     if (!result) return cast_as == CAST_AS_STDIO ? 0 : -1;
     kiv_stream* file = _kiv_stream_fopen_tmpfile();
     if (!file || !move_to_file(stream, file)) {
-        kiv_error_docref0(nullptr, E_WARNING, "Unable to create temporary file.");
+        kiv_warn("Unable to create temporary file.");
         return -1;
     }
     return _kiv_stream_cast(file, static_cast<uint32_t>(cast_as), result, 1);

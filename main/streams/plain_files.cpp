@@ -91,7 +91,7 @@ int stdio_flush(kiv_stream* stream) {
 int stdio_seek(kiv_stream* stream, int64_t offset, int whence, int64_t* position) {
     kiv_stdio_stream_data* data = data_of(stream);
     if (data->is_pipe) {
-        kiv_error_docref0(nullptr, E_WARNING, "cannot seek on a pipe");
+        kiv_warn("cannot seek on a pipe");
         return -1;
     }
     if (data->fd < 0) {

@@ -96,16 +96,21 @@ int plain_rmdir(kiv_stream_wrapper*, const char* path, int, kiv_stream_context*)
 
 // A rename to another file system: owner and rights are taken along as far as the process may.
 bool move_by_copy(const char* from, const char* to) {
-    auto warn = [=] {
+    auto report = [=] { // True when the move may go on all the same.
         int error = errno;
         kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(error));
         return error == EPERM;
     };
     struct stat st;
-    if (kiv_copy_file(from, to) != SUCCESS || stat(from, &st) != 0) return warn(), false;
-    if (chown(to, st.st_uid, st.st_gid) != 0 && !warn()) return false;
-    if (chmod(to, st.st_mode) != 0 && !warn()) return false;
-    return unlink(from) == 0 || (warn(), false);
+    if (kiv_copy_file(from, to) != SUCCESS || stat(from, &st) != 0) {
+        report();
+        return false;
+    }
+    if (chown(to, st.st_uid, st.st_gid) != 0 && !report()) return false;
+    if (chmod(to, st.st_mode) != 0 && !report()) return false;
+    if (unlink(from) == 0) return true;
+    report();
+    return false;
 }
 
 int plain_rename(kiv_stream_wrapper*, const char* from, const char* to, int, kiv_stream_context*) {
@@ -134,7 +139,7 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
 
     char whole[KIV_MAXPATHLEN];
     if (!expand_filepath(path, whole)) {
-        kiv_error_docref0(nullptr, E_WARNING, "Invalid path");
+        kiv_warn("Invalid path");
         return 0;
     }
     size_t length = std::strlen(whole);
@@ -157,8 +162,7 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
         char behind = std::exchange(whole[end], 0);
         // The first one goes the usual way, with its checks and messages.
         if ((first ? kiv_mkdir(whole, rights) : mkdir(whole, rights)) != 0) {
-            if (!first && options & STREAM_REPORT_ERRORS)
-                kiv_error_docref0(nullptr, E_WARNING, "%s", std::strerror(errno));
+            if (!first && options & STREAM_REPORT_ERRORS) kiv_warn("%s", std::strerror(errno));
             return 0;
         }
         whole[end] = behind;

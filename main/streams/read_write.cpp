@@ -328,9 +328,8 @@ int _kiv_stream_flush(kiv_stream* stream, int closing) {
     if (written) return result;
     // Nobody looks at the result of the flush that closes a stream.
     if (closing)
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "The last of the filtered data could not be written when the stream was "
-                          "closed, possibly out of free disk space");
+        kiv_warn("The last of the filtered data could not be written when the stream was "
+                 "closed, possibly out of free disk space");
     return -1;
 }
 
@@ -375,7 +374,7 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
         stream->eof = 0;
         return 0;
     }
-    kiv_error_docref0(nullptr, E_WARNING, "stream does not support seeking");
+    kiv_warn("stream does not support seeking");
     return -1;
 }
 

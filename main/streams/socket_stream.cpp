@@ -91,7 +91,7 @@ int send_message(int socket, const kiv_stream_xport_param* param) {
     const ssize_t sent =
         sendto(socket, inputs.buffer, message_length(param), MSG_NOSIGNAL | (inputs.flags & STREAM_OOB ? MSG_OOB : 0),
                inputs.address, inputs.address ? inputs.address_length : 0);
-    if (sent < 0) kiv_error_docref0(nullptr, E_WARNING, "%s\n", std::strerror(errno));
+    if (sent < 0) kiv_warn("%s\n", std::strerror(errno));
     return static_cast<int>(sent);
 }
 

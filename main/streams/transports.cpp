@@ -124,7 +124,7 @@ kiv_stream* _kiv_stream_xport_create(const char* text, size_t length, int option
             0, "Unable to find the socket transport \"%.*s\" - did you forget to enable it when you configured KIV?",
             static_cast<int>(std::min<size_t>(protocol.size(), 31)), protocol.data());
         if (error_text) *error_text = vorn_string_copy(message);
-        else kiv_error_docref0(nullptr, E_WARNING, "%s", message->bytes);
+        else kiv_warn("%s", message->bytes);
         vorn_string_release(message);
         return nullptr;
     }
@@ -142,9 +142,7 @@ kiv_stream* _kiv_stream_xport_create(const char* text, size_t length, int option
         _kiv_stream_free(std::exchange(stream, nullptr),
                          persistent_id ? STREAM_FREE_CLOSE_PERSISTENT : STREAM_FREE_CLOSE);
         if (error_text) *error_text = std::exchange(reason, nullptr);
-        else
-            kiv_error_docref0(nullptr, E_WARNING, "%s() failed: %s", failed_step,
-                              reason ? reason->bytes : "Unspecified error");
+        else kiv_warn("%s() failed: %s", failed_step, reason ? reason->bytes : "Unspecified error");
     }
     vorn_string_release_maybe(reason);
     return stream;
@@ -193,8 +191,7 @@ int kiv_stream_xport_recvfrom(kiv_stream* stream, char* buffer, size_t length, i
 int kiv_stream_xport_sendto(kiv_stream* stream, const char* bytes, size_t length, int flags, sockaddr* address,
                             socklen_t address_length) {
     if ((flags & STREAM_OOB || address) && stream->writefilters.head) {
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "cannot write OOB data, or data to a targeted address on a filtered stream");
+        kiv_warn("cannot write OOB data, or data to a targeted address on a filtered stream");
         return -1;
     }
     kiv_stream_xport_param param{.operation = XPORT_OP_SEND,

@@ -31,9 +31,8 @@ kiv_stream_wrapper* find_wrapper(const char* scheme, size_t length) {
         _efree(lower);
     }
     if (!wrapper)
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "Unable to find the wrapper \"%.*s\" - did you forget to enable it when you configured KIV?",
-                          static_cast<int>(std::min<size_t>(length, 31)), scheme);
+        kiv_warn("Unable to find the wrapper \"%.*s\" - did you forget to enable it when you configured KIV?",
+                 static_cast<int>(std::min<size_t>(length, 31)), scheme);
     return wrapper;
 }
 
@@ -44,8 +43,8 @@ bool url_is_allowed(const char* scheme, size_t length, int options) {
     else if ((options & STREAM_FOR_INCLUDE || core_globals.in_user_include) && !core_globals.allow_url_include)
         refused_by = "allow_url_include";
     if (refused_by && options & STREAM_REPORT_ERRORS)
-        kiv_error_docref0(nullptr, E_WARNING, "%.*s:// wrapper is disabled in the server configuration by %s=0",
-                          static_cast<int>(length), scheme, refused_by);
+        kiv_warn("%.*s:// wrapper is disabled in the server configuration by %s=0", static_cast<int>(length), scheme,
+                 refused_by);
     return !refused_by;
 }
 
@@ -156,8 +155,7 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
     if (wrapper) { // file:///path and file://localhost/path
         size_t host_end = strncasecmp(path, "file://localhost/", 17) == 0 ? 16 : 7;
         if (path[host_end] && path[host_end] != '/') {
-            if (options & STREAM_REPORT_ERRORS)
-                kiv_error_docref0(nullptr, E_WARNING, "remote host file access not supported, %s", path);
+            if (options & STREAM_REPORT_ERRORS) kiv_warn("remote host file access not supported, %s", path);
             return nullptr;
         }
         if (host_end == 7) host_end = 5; // nothing behind it: the root folder
@@ -169,8 +167,7 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
 
     // The script may have put its own wrapper in the place of plain files.
     if (!wrapper) wrapper = vorn_hash_str_find_ptr<kiv_stream_wrapper>(file_globals.stream_wrappers, "file");
-    if (!wrapper && options & STREAM_REPORT_ERRORS)
-        kiv_error_docref0(nullptr, E_WARNING, "file:// wrapper is disabled in the server configuration");
+    if (!wrapper && options & STREAM_REPORT_ERRORS) kiv_warn("file:// wrapper is disabled in the server configuration");
     return wrapper;
 }
 
@@ -183,7 +180,7 @@ void kiv_stream_wrapper_log_error(kiv_stream_wrapper* wrapper, int options, cons
     vorn_string* text = vorn_vstrpprintf(0, format, arguments);
     va_end(arguments);
     if (options & STREAM_REPORT_ERRORS || !wrapper) {
-        kiv_error_docref0(nullptr, E_WARNING, "%s", text->bytes);
+        kiv_warn("%s", text->bytes);
         vorn_string_release(text);
     } else {
         vorn_array*& table = file_globals.wrapper_errors;
@@ -228,7 +225,7 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
                                         kiv_stream_context* context) {
     if (opened_path) *opened_path = nullptr;
     if (!path || !*path) {
-        kiv_error_docref0(nullptr, E_WARNING, "Filename cannot be empty");
+        kiv_warn("Filename cannot be empty");
         return nullptr;
     }
     if (vorn_stack_pointer() < vorn_machine_stack.last) { // wrappers open what their URLs hold
@@ -247,7 +244,7 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
     const char* path_to_open;
     kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(path, &path_to_open, options);
     if (options & STREAM_URLS_ONLY && (!wrapper || !wrapper->is_url)) {
-        kiv_error_docref0(nullptr, E_WARNING, "This function may only be used against URLs");
+        kiv_warn("This function may only be used against URLs");
         vorn_string_release_maybe(resolved);
         return nullptr;
     }

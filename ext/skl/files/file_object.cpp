@@ -16,11 +16,6 @@ namespace {
 
 enum line_flag : int64_t { DROP_NEW_LINE = 1, READ_AHEAD = 2, SKIP_EMPTY = 4, READ_CSV = 8, ALL_LINE_FLAGS = 0xF };
 
-// The stream stays open until the running method returns, even if a script's wrapper constructs the object anew.
-kiv_stream* use_stream(skl_fs_object& self) {
-    return self.resource ? kiv_given_stream(self.resource, nullptr) : nullptr;
-}
-
 // A method's record and its stream.
 struct open_file {
     skl_fs_object* self;
@@ -32,7 +27,7 @@ struct open_file {
 template <class... To> open_file read_file_args(vorn_execute_data* frame, To&&... to) {
     skl_fs_object* self;
     if (!read_args(frame, this_record(self), to...)) return {};
-    kiv_stream* stream = use_stream(*self);
+    kiv_stream* stream = self->stream();
     if (!stream) vorn_throw_exception(skl_ce_RuntimeException, "Object not initialized", 0);
     return {self, stream};
 }
@@ -158,7 +153,7 @@ void fn_valid(vorn_execute_data* frame, vval* return_value) {
     skl_fs_object* self;
     if (!read_args(frame, this_record(self))) return;
     if (self->flags & READ_AHEAD) return return_value->set_bool(holds_record(*self));
-    kiv_stream* stream = use_stream(*self);
+    kiv_stream* stream = self->stream();
     return_value->set_bool(stream && !_kiv_stream_eof(stream));
 }
 
@@ -182,7 +177,7 @@ void fn_next(vorn_execute_data* frame, vval*) {
     skl_fs_object* self;
     if (!read_args(frame, this_record(self))) return;
     skl_fs_file_free_line(*self);
-    if (self->flags & READ_AHEAD) skl_fs_file_read_line(*self, use_stream(*self));
+    if (self->flags & READ_AHEAD) skl_fs_file_read_line(*self, self->stream());
     ++self->current_line_num;
 }
 

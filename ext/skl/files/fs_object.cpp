@@ -12,12 +12,6 @@ vorn_object_handlers skl_fs_object_guard_handlers;
 
 namespace {
 
-kiv_stream* stream_of(const vorn_resource* resource) {
-    if (!resource || (resource->type != kiv_file_le_stream() && resource->type != kiv_file_le_pstream()))
-        return nullptr;
-    return static_cast<kiv_stream*>(resource->ptr);
-}
-
 kiv_stream* glob_stream_of(const skl_fs_object& self) {
     kiv_stream* stream = self.stream();
     return stream && stream->ops == &kiv_glob_stream_ops ? stream : nullptr;
@@ -125,13 +119,13 @@ void skl_fs_object::complain_unbuilt() {
                          "The parent constructor was not called: the object is in an invalid state ", 0);
 }
 
-kiv_stream* skl_fs_object::stream() const { return stream_of(resource); }
+kiv_stream* skl_fs_object::stream() const { return kiv_given_stream(resource, nullptr); }
 
 // The record has a count of the resource beside the opener's, which closing gives up.
 void skl_fs_object::take_stream(kiv_stream* stream) {
     if (stream) ++stream->res->gc.refcount;
     vorn_resource* old = std::exchange(resource, stream ? stream->res : nullptr);
-    if (kiv_stream* open = stream_of(old))
+    if (kiv_stream* open = kiv_given_stream(old, nullptr))
         _kiv_stream_free(open, open->is_persistent ? STREAM_FREE_CLOSE_PERSISTENT : STREAM_FREE_CLOSE);
     if (old) vorn_list_delete(old);
 }

@@ -69,7 +69,9 @@ struct skl_fs_object {
     bool is_built() const { return std.handlers != &skl_fs_object_guard_handlers || resource || opened_path; }
     static void complain_unbuilt();
 
-    kiv_stream* stream() const;           // null unless it is open
+    // Null unless it is open. It stays open until the running method returns, even if a script's wrapper constructs
+    // the object anew.
+    kiv_stream* stream() const;
     void take_stream(kiv_stream* stream); // closes the one before; null: none follows
 
     vorn_object std;

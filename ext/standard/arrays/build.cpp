@@ -14,8 +14,6 @@ constexpr int64_t MAX_ELEMENTS = INT32_MAX;
 constexpr const char* NEXT_IS_OCCUPIED = "Cannot add element to the array as the next element is already occupied";
 constexpr const char* STEP_EXCEEDS_RANGE = "step exceeds the specified range";
 
-void warn(const char* text) { kiv_error_docref0(nullptr, E_WARNING, "%s", text); }
-
 // ---- filling ----
 
 void fn_array_fill(vorn_execute_data* frame, vval* return_value) {
@@ -24,9 +22,9 @@ void fn_array_fill(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, start, count, value)) return;
     if (count == 0) return return_value->set_empty_array();
     return_value->set_false();
-    if (count < 0) return warn("Number of elements can't be negative");
-    if (count > MAX_ELEMENTS) return warn("Too many elements");
-    if (start > INT64_MAX - count + 1) return warn(NEXT_IS_OCCUPIED);
+    if (count < 0) return kiv_warn("Number of elements can't be negative");
+    if (count > MAX_ELEMENTS) return kiv_warn("Too many elements");
+    if (start > INT64_MAX - count + 1) return kiv_warn(NEXT_IS_OCCUPIED);
 
     value = vval_deref(value);
     if (start >= 0 && start < count) {
@@ -69,11 +67,10 @@ void fn_array_fill_keys(vorn_execute_data* frame, vval* return_value) {
 void integer_range(vval* return_value, int64_t low, int64_t high, double step) {
     auto by = static_cast<uint64_t>(step);
     uint64_t span = low > high ? static_cast<uint64_t>(low) - high : static_cast<uint64_t>(high) - low;
-    if (!by || (span && span < by)) return warn(STEP_EXCEEDS_RANGE);
+    if (!by || (span && span < by)) return kiv_warn(STEP_EXCEEDS_RANGE);
     if (span / by >= MAX_ELEMENTS)
-        return kiv_error_docref0(nullptr, E_WARNING,
-                                 "The supplied range exceeds the maximum array size: start=%ld end=%ld",
-                                 std::min(low, high), std::max(low, high));
+        return kiv_warn("The supplied range exceeds the maximum array size: start=%ld end=%ld", std::min(low, high),
+                        std::max(low, high));
     uint64_t count = span / by + 1;
     if (low > high) by = 0 - by;
     kiv_make_list(return_value, static_cast<uint32_t>(count),
@@ -82,15 +79,14 @@ void integer_range(vval* return_value, int64_t low, int64_t high, double step) {
 
 void float_range(vval* return_value, double low, double high, double step) {
     if (std::isinf(low) || std::isinf(high))
-        return kiv_error_docref0(nullptr, E_WARNING, "Invalid range supplied: start=%0.0f end=%0.0f", low, high);
+        return kiv_warn("Invalid range supplied: start=%0.0f end=%0.0f", low, high);
     uint32_t count = 1;
     if (low != high) {
         double span = std::fabs(high - low);
-        if (!(step > 0 && step <= span)) return warn(STEP_EXCEEDS_RANGE);
+        if (!(step > 0 && step <= span)) return kiv_warn(STEP_EXCEEDS_RANGE);
         if (span / step + 1 >= MAX_ELEMENTS + 1.0)
-            return kiv_error_docref0(nullptr, E_WARNING,
-                                     "The supplied range exceeds the maximum array size: start=%0.0f end=%0.0f",
-                                     std::min(low, high), std::max(low, high));
+            return kiv_warn("The supplied range exceeds the maximum array size: start=%0.0f end=%0.0f",
+                            std::min(low, high), std::max(low, high));
         count = static_cast<uint32_t>(std::round(span / step + 1));
         if (low > high) step = -step;
         auto is_beyond = [=](double value) { return step > 0 ? value > high : value < high; };
@@ -101,7 +97,7 @@ void float_range(vval* return_value, double low, double high, double step) {
 
 void character_range(vval* return_value, unsigned char low, unsigned char high, double step) {
     int64_t by = vorn_dval_to_lval_cap(step), span = std::abs(high - low);
-    if (span && by <= 0) return warn(STEP_EXCEEDS_RANGE);
+    if (span && by <= 0) return kiv_warn(STEP_EXCEEDS_RANGE);
     int64_t count = span ? span / by + 1 : 1;
     if (low > high) by = -by;
     kiv_make_list(return_value, static_cast<uint32_t>(count),
@@ -126,7 +122,7 @@ void fn_range(vorn_execute_data* frame, vval* return_value) {
     if (step_value) {
         step_value = vval_deref(step_value);
         uint8_t kind = step_value->is_string() ? numeric_kind(step_value) : static_cast<uint8_t>(step_value->tag);
-        if (!kind) return warn("Invalid range string - must be numeric");
+        if (!kind) return kiv_warn("Invalid range string - must be numeric");
         is_float = kind == VVAL_DOUBLE;
         step = std::fabs(vval_get_double(step_value));
     }
@@ -200,7 +196,7 @@ void fn_array_push(vorn_execute_data* frame, vval* return_value) {
         if (vorn_hash_next_index_insert(stack, &copy)) continue;
         vval_release(&copy);
         return_value->set_false();
-        return warn(NEXT_IS_OCCUPIED);
+        return kiv_warn(NEXT_IS_OCCUPIED);
     }
     return_value->set_long(vorn_array_count(stack));
 }

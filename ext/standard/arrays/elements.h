@@ -16,8 +16,8 @@ inline void kiv_check_nesting() {
 inline bool kiv_require_arrays(std::span<vval> arguments, int from = 1) {
     for (vval& argument : arguments) {
         if (argument.is_array()) continue;
-        kiv_error_docref0(nullptr, E_WARNING, "Expected parameter %d to be an array, %s given",
-                          static_cast<int>(&argument - arguments.data()) + from, vorn_vval_type_name(&argument));
+        kiv_warn("Expected parameter %d to be an array, %s given",
+                 static_cast<int>(&argument - arguments.data()) + from, vorn_vval_type_name(&argument));
         return false;
     }
     return true;

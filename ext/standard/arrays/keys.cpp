@@ -74,7 +74,7 @@ void fn_array_count_values(vorn_execute_data* frame, vval* return_value) {
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
         if (!value->is_long() && !value->is_string()) {
-            kiv_error_docref0(nullptr, E_WARNING, "Can only count STRING and INTEGER values!");
+            kiv_warn("Can only count STRING and INTEGER values!");
             continue;
         }
         vval one = made(&vval::set_long, 1);
@@ -100,7 +100,7 @@ void fn_array_flip(vorn_execute_data* frame, vval* return_value) {
             vorn_symtable_update(flipped, value->str, &key);
         } else {
             vval_release(&key);
-            kiv_error_docref0(nullptr, E_WARNING, "Can only flip STRING and INTEGER values!");
+            kiv_warn("Can only flip STRING and INTEGER values!");
         }
     }
     return_value->set_new_array(flipped);
@@ -130,8 +130,7 @@ void fn_array_pad(vorn_execute_data* frame, vval* return_value) {
     if (wanted <= list->count) return return_value->set_array(kiv_one_more_holder(list));
     const uint64_t missing = wanted - list->count;
     if (missing > max_padding) {
-        kiv_error_docref0(nullptr, E_WARNING, "You may only pad up to %d elements at a time",
-                          static_cast<int>(max_padding));
+        kiv_warn("You may only pad up to %d elements at a time", static_cast<int>(max_padding));
         return return_value->set_false();
     }
 
@@ -160,9 +159,7 @@ bool take_column_name(vval*& name, const char* which) {
     case VVAL_STRING: return true;
     case VVAL_DOUBLE: convert_to_long(name); return true;
     case VVAL_OBJECT: convert_to_string(name); return !executor_globals.exception;
-    default:
-        kiv_error_docref0(nullptr, E_WARNING, "The %s key should be either a string or an integer", which);
-        return false;
+    default: kiv_warn("The %s key should be either a string or an integer", which); return false;
     }
 }
 

@@ -30,7 +30,7 @@ void end_walk(vorn_array* array) {
 bool is_walked(const vorn_array* array) { return array->gc.has(GC_FLAG_PROTECTED); }
 
 int answer(bool is_sound) {
-    if (!is_sound) kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+    if (!is_sound) kiv_warn("recursion detected");
     return is_sound;
 }
 

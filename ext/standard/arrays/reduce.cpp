@@ -55,12 +55,11 @@ void fn_array_rand(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t wanted = 1;
     if (!read_args(frame, list, OPTIONAL, wanted)) return;
-    if (!list->count) return kiv_error_docref0(nullptr, E_WARNING, "Array is empty");
+    if (!list->count) return kiv_warn("Array is empty");
     if (wanted == 1) {
         *return_value = kiv_key_value(pick_one(list));
     } else if (wanted < 1 || wanted > list->count) {
-        kiv_error_docref0(nullptr, E_WARNING,
-                          "Second argument has to be between 1 and the number of elements in the array");
+        kiv_warn("Second argument has to be between 1 and the number of elements in the array");
     } else {
         return_value->set_new_array(pick_several(list, static_cast<uint32_t>(wanted)));
     }
@@ -219,7 +218,7 @@ void fn_array_key_exists(vorn_execute_data* frame, vval* return_value) {
     if (key->is_string()) found = vorn_symtable_find(elements, key->str);
     else if (key->is_long()) found = vorn_hash_index_find(elements, key->num);
     else if (key->is_null()) found = vorn_hash_find(elements, vorn_empty_string);
-    else kiv_error_docref0(nullptr, E_WARNING, "The first argument should be either a string or an integer");
+    else kiv_warn("The first argument should be either a string or an integer");
     return_value->set_bool(vorn_hash_through_indirect(const_cast<vval*>(found)));
 }
 
@@ -228,7 +227,7 @@ void fn_array_chunk(vorn_execute_data* frame, vval* return_value) {
     int64_t wanted;
     bool preserve_keys = false;
     if (!read_args(frame, list, wanted, OPTIONAL, preserve_keys)) return;
-    if (wanted < 1) return kiv_error_docref0(nullptr, E_WARNING, "Size parameter expected to be greater than 0");
+    if (wanted < 1) return kiv_warn("Size parameter expected to be greater than 0");
     if (!list->count) return return_value->set_empty_array();
     const auto size = static_cast<uint32_t>(std::min<int64_t>(wanted, list->count));
 
@@ -248,7 +247,7 @@ void fn_array_combine(vorn_execute_data* frame, vval* return_value) {
     vorn_array *keys, *values;
     if (!read_args(frame, keys, values)) return;
     if (keys->count != values->count) {
-        kiv_error_docref0(nullptr, E_WARNING, "Both parameters should have an equal number of elements");
+        kiv_warn("Both parameters should have an equal number of elements");
         return return_value->set_false();
     }
     if (!keys->count) return return_value->set_empty_array();

@@ -195,8 +195,7 @@ template <result_kind Kind, keys Keys, values Values> void set_function(vorn_exe
     constexpr bool asks_for_keys = Keys == keys::by_callback, asks_for_values = Values == values::by_callback;
     constexpr int required = 2 + asks_for_keys + asks_for_values;
     const int given = static_cast<int>(frame->num_args());
-    if (given < required)
-        return kiv_error_docref0(nullptr, E_WARNING, "at least %d parameters are required, %d given", required, given);
+    if (given < required) return kiv_warn("at least %d parameters are required, %d given", required, given);
     std::span<vval> lists;
     vorn_callable key_callback, value_callback;
     bool is_read;

@@ -278,14 +278,14 @@ bool read_columns(std::span<vval> args, table* t) {
             problem = "Argument #%d is expected to be an array or a sort flag";
         }
         if (problem) {
-            kiv_error_docref0(nullptr, E_WARNING, problem, static_cast<int>(i + 1));
+            kiv_warn(problem, static_cast<int>(i + 1));
             return false;
         }
     }
     end_column();
     for (uint32_t i = 1; i < t->column_count; ++i) {
         if (vorn_array_count(t->columns[i].list.arr) == vorn_array_count(t->columns[0].list.arr)) continue;
-        kiv_error_docref0(nullptr, E_WARNING, "Array sizes are inconsistent");
+        kiv_warn("Array sizes are inconsistent");
         return false;
     }
     return true;

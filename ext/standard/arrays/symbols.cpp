@@ -122,14 +122,13 @@ void fn_extract(vorn_execute_data* frame, vval* return_value) {
     vval* prefix = nullptr;
     if (!read_args(frame, array, OPTIONAL, type, prefix)) return;
     extraction e{type & 0xFF, (type & EXTR_REFS) != 0, {}, nullptr};
-    if (e.type > EXTR_IF_EXISTS) return kiv_error_docref0(nullptr, E_WARNING, "Invalid extract type");
+    if (e.type > EXTR_IF_EXISTS) return kiv_warn("Invalid extract type");
     if (e.type >= EXTR_PREFIX_SAME && e.type <= EXTR_PREFIX_IF_EXISTS && !prefix)
-        return kiv_error_docref0(nullptr, E_WARNING, "specified extract type requires the prefix parameter");
+        return kiv_warn("specified extract type requires the prefix parameter");
     if (prefix) {
         convert_to_string(prefix);
         if (executor_globals.exception) return;
-        if (prefix->str->len && !is_valid_name(prefix->str))
-            return kiv_error_docref0(nullptr, E_WARNING, "prefix is not a valid identifier");
+        if (prefix->str->len && !is_valid_name(prefix->str)) return kiv_warn("prefix is not a valid identifier");
         vval_move(&e.prefix, prefix);
     }
     if (vorn_forbid_dynamic_call("extract()") != SUCCESS) return;
@@ -174,8 +173,7 @@ void add_variables(vorn_array* symbols, vorn_array* result, vval* names) {
     if (!names->is_array()) return;
     vorn_array* list = names->arr;
     bool is_guarded = !list->is_immutable();
-    if (is_guarded && list->gc.has(GC_FLAG_PROTECTED))
-        return kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+    if (is_guarded && list->gc.has(GC_FLAG_PROTECTED)) return kiv_warn("recursion detected");
     kiv_check_nesting();
     vval held; // an error handler may drop it
     vval_copy(&held, names);

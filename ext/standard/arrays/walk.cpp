@@ -37,7 +37,7 @@ void fn_count(vorn_execute_data* frame, vval* return_value) {
         return return_value->set_long(mode == COUNT_RECURSIVE ? kiv_count_recursive(value->arr)
                                                               : vorn_array_count(value->arr));
     if (value->is_object() && count_object(value, return_value)) return;
-    kiv_error_docref0(nullptr, E_WARNING, "Parameter must be an array or an object that implements Countable");
+    kiv_warn("Parameter must be an array or an object that implements Countable");
     return_value->set_long(!value->is_null());
 }
 
@@ -111,11 +111,10 @@ template <bool maximum> void fn_extreme(vorn_execute_data* frame, vval* return_v
         return vval_copy_deref(return_value, best);
     }
     vval* list = vval_deref(&args[0]);
-    if (!list->is_array())
-        return kiv_error_docref0(nullptr, E_WARNING, "When only one parameter is given, it must be an array");
+    if (!list->is_array()) return kiv_warn("When only one parameter is given, it must be an array");
     vval* best = vorn_hash_minmax(list->arr, kiv_sort_value_comparator(SORT_REGULAR, false), maximum);
     if (best) return vval_copy_deref(return_value, vval_follow(best));
-    kiv_error_docref0(nullptr, E_WARNING, "Array must contain at least one element");
+    kiv_warn("Array must contain at least one element");
     return_value->set_false();
 }
 
@@ -162,7 +161,7 @@ bool walk_array(vval* value, vval* userdata, bool recursive, const level& here);
 
 bool walk_nested(vorn_reference* element, vval* userdata, const level& outer) {
     if (outer.holds(element)) {
-        kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+        kiv_warn("recursion detected");
         return false;
     }
     kiv_check_nesting();
@@ -197,7 +196,7 @@ bool walk_array(vval* value, vval* userdata, bool recursive, const level& here) 
     while (ok && !executor_globals.exception) {
         list = elements_at(value, iterator, &at);
         if (!list) {
-            kiv_error_docref0(nullptr, E_WARNING, "Iterated value is no longer an array or object");
+            kiv_warn("Iterated value is no longer an array or object");
             ok = false;
             break;
         }
@@ -317,7 +316,7 @@ template <bool want_key> void search(vorn_execute_data* frame, vval* return_valu
 int64_t kiv_count_recursive(vorn_array* array) {
     bool guarded = !array->is_immutable();
     if (guarded && array->gc.has(GC_FLAG_PROTECTED)) {
-        kiv_error_docref0(nullptr, E_WARNING, "recursion detected");
+        kiv_warn("recursion detected");
         return 0;
     }
     kiv_check_nesting();

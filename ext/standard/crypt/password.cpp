@@ -31,13 +31,6 @@ struct argon2_parameters {
     bool operator==(const argon2_parameters&) const = default;
 };
 
-VORN_PRINTF(1, 2) void warn(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    kiv_verror(nullptr, "", E_WARNING, format, arguments);
-    va_end(arguments);
-}
-
 // ---- what a stored hash says ----
 
 password_algorithm password_algo_identify(std::string_view hash) {
@@ -85,7 +78,7 @@ argon2_parameters argon2_options(const vorn_array* options) {
 
 bool is_within(int64_t number, int64_t low, int64_t high, const char* complaint) {
     if (number >= low && number <= high) return true;
-    warn("%s", complaint);
+    kiv_warn("%s", complaint);
     return false;
 }
 
@@ -105,7 +98,7 @@ bool password_salt_from_base64(std::string_view bytes, char* salt, size_t length
 vorn_string* given_salt(vval* value) {
     if (value->is_string() || value->is_long() || value->is_double() || value->is_object())
         return vval_get_string(value);
-    warn("Non-string salt parameter supplied");
+    kiv_warn("Non-string salt parameter supplied");
     return nullptr;
 }
 
@@ -120,16 +113,16 @@ bool use_given_salt(vval* option, char* salt, size_t length) {
     if (executor_globals.exception) {
         // reported
     } else if (given->len > INT32_MAX) {
-        warn("Supplied salt is too long");
+        kiv_warn("Supplied salt is too long");
     } else if (given->len < length) {
-        warn("Provided salt is too short: %zd expecting %zd", given->len, length);
+        kiv_warn("Provided salt is too short: %zd expecting %zd", given->len, length);
     } else if (std::strspn(given->bytes, crypt_salt_alphabet) == given->len) {
         std::copy_n(given->bytes, length, salt);
         is_usable = true;
     } else if (password_salt_from_base64(vorn_view(given), salt, length)) {
         is_usable = true;
     } else {
-        warn("Provided salt is too short: %zd", given->len);
+        kiv_warn("Provided salt is too short: %zd", given->len);
     }
     vorn_string_release(given);
     return is_usable;
@@ -143,7 +136,7 @@ bool password_salt_create(vval* result, char* salt, size_t length, const vorn_ar
     size_t count = length * 3 / 4 + 1;
     if (kiv_random_bytes(bytes, count, false) == SUCCESS)
         return password_salt_from_base64({bytes, count}, salt, length);
-    warn("Unable to generate salt");
+    kiv_warn("Unable to generate salt");
     result->set_false();
     return false;
 }
@@ -153,9 +146,9 @@ bool password_salt_create(vval* result, char* salt, size_t length, const vorn_ar
 void hash_with_bcrypt(vval* result, const vorn_string* password, const vorn_array* options) {
     constexpr size_t prefix_length = 7, salt_length = 22;
     int64_t cost = option(options, "cost", DEFAULT_COST);
-    if (cost < 4 || cost > 31) return warn("Invalid bcrypt cost parameter specified: %ld", cost);
+    if (cost < 4 || cost > 31) return kiv_warn("Invalid bcrypt cost parameter specified: %ld", cost);
     if (std::strlen(password->bytes) != password->len) // the rest wouldn't count
-        return warn("Bcrypt password must not contain a NUL byte");
+        return kiv_warn("Bcrypt password must not contain a NUL byte");
     char setting[prefix_length + salt_length + 1]{};
     std::snprintf(setting, sizeof setting, "$2y$%02d$", static_cast<int>(cost));
     if (!password_salt_create(result, setting + prefix_length, salt_length, options)) return;
@@ -182,7 +175,7 @@ void hash_with_argon2(vval* result, const vorn_string* password, argon2_type typ
                              hash_length, text->bytes, size, type, ARGON2_VERSION_13);
     if (status == ARGON2_OK) return result->set_new_string(text);
     vorn_string_release(text);
-    warn("%s", argon2_error_message(status));
+    kiv_warn("%s", argon2_error_message(status));
     result->set_false();
 }
 
@@ -197,7 +190,7 @@ void fn_password_hash(vorn_execute_data* frame, vval* return_value) {
     case PASSWORD_BCRYPT: hash_with_bcrypt(return_value, password, options.arr); break;
     case PASSWORD_ARGON2I: hash_with_argon2(return_value, password, Argon2_i, options.arr); break;
     case PASSWORD_ARGON2ID: hash_with_argon2(return_value, password, Argon2_id, options.arr); break;
-    default: warn("Unknown password hashing algorithm: %ld", algorithm);
+    default: kiv_warn("Unknown password hashing algorithm: %ld", algorithm);
     }
     vval_release(&options);
 }

@@ -64,7 +64,10 @@ kiv_stream* find_directory(vorn_execute_data* frame, vval* return_value) {
     } else if (frame->func->common.scope && frame->this_object()) {
         vorn_array* properties = frame->this_object()->handlers->get_properties(&frame->This);
         vval* property = vorn_hash_str_find_ind(properties, "handle");
-        if (!property) return kiv_warn("Unable to find my handle property"), nullptr;
+        if (!property) {
+            kiv_warn("Unable to find my handle property");
+            return nullptr;
+        }
         handle = *vval_deref(property);
     } else if (kiv_default_dir) {
         handle.set_resource(kiv_default_dir);

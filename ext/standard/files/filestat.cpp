@@ -172,8 +172,10 @@ bool touch(const char* filename, utimbuf* times) {
     kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(filename, nullptr, 0);
     if (const char* path = plain_path(wrapper, filename)) {
         if (kiv_check_open_basedir(path) != 0) return false;
-        if (!kiv_create_missing_file(path))
-            return kiv_warn("Unable to create file %s because %s", path, std::strerror(errno)), false;
+        if (!kiv_create_missing_file(path)) {
+            kiv_warn("Unable to create file %s because %s", path, std::strerror(errno));
+            return false;
+        }
         return utime(path, times) == 0 || (kiv_warn("Utime failed: %s", std::strerror(errno)), false);
     }
     if (times || (wrapper && wrapper->wops->metadata))

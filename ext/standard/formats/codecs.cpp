@@ -116,7 +116,7 @@ void convert(vorn_string* text, char name, const char* side, byte_map cyrillic_c
             for (size_t i = 0; i < text->len; ++i) text->bytes[i] = (charset.*map)[byte_of(text->bytes[i])];
             return;
         }
-    kiv_error_docref0(nullptr, E_WARNING, "Unknown %s charset: %c", side, name);
+    kiv_warn("Unknown %s charset: %c", side, name);
 }
 
 // ---- script functions ----
@@ -155,7 +155,7 @@ void fn_convert_uudecode(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     if (text.empty()) return;
     if (vorn_string* decoded = kiv_uudecode(text.data(), text.size())) return return_value->set_string(decoded);
-    kiv_error_docref0(nullptr, E_WARNING, "The given parameter is not a valid uuencoded string");
+    kiv_warn("The given parameter is not a valid uuencoded string");
 }
 
 void fn_crc32(vorn_execute_data* frame, vval* return_value) {

@@ -144,7 +144,7 @@ bool read_format(csv_format* format, string_view delimiter, string_view enclosur
                  const char* no_escape) {
     auto take = [](string_view text, char* to, const char* name, const char* none) {
         if (text.empty()) {
-            kiv_error_docref0(nullptr, E_WARNING, "%s", none);
+            kiv_warn("%s", none);
             return false;
         }
         if (text.size() > 1) kiv_error_docref0(nullptr, E_NOTICE, "%s must be a single character", name);
@@ -167,7 +167,7 @@ void fn_fgetcsv(vorn_execute_data* frame, vval* return_value) {
     csv_format format;
     if (!read_format(&format, delimiter, enclosure, escape, "escape must be character")) return;
     int64_t limit = length ? vval_get_long(vval_deref(length)) : 0;
-    if (limit < 0) return kiv_error_docref0(nullptr, E_WARNING, "Length parameter may not be negative");
+    if (limit < 0) return kiv_warn("Length parameter may not be negative");
     kiv_stream* stream = kiv_given_stream(handle);
     vorn_string* line = stream ? kiv_stream_read_line(stream, limit ? static_cast<size_t>(limit) : SIZE_MAX) : nullptr;
     if (!line) return;

@@ -86,8 +86,7 @@ html_charset kiv_html_determine_charset(const char* given) {
     for (const charset_name& known : charset_names)
         if (name.size() == std::strlen(known.name) && strncasecmp(name.data(), known.name, name.size()) == 0)
             return known.charset;
-    kiv_error_docref0(nullptr, E_WARNING, "charset `%.*s' not supported, assuming utf-8", static_cast<int>(name.size()),
-                      name.data());
+    kiv_warn("charset `%.*s' not supported, assuming utf-8", static_cast<int>(name.size()), name.data());
     return UTF_8;
 }
 

@@ -63,9 +63,6 @@ int read_count(const char*& at, const char* end) {
     return at == start ? 1 : count > INT_MAX ? TOO_LARGE : static_cast<int>(count);
 }
 
-void warn(const char* format, char letter) VORN_PRINTF(1, 0);
-void warn(const char* format, char letter) { kiv_error_docref0(nullptr, E_WARNING, format, letter); }
-
 // ---- pack ----
 
 struct step {
@@ -82,10 +79,13 @@ bool read_steps(std::string_view format, std::span<vval> values, step* steps, si
         int count = read_count(at, end);
         code c = code_of(letter);
         switch (c.what) {
-        case UNKNOWN: return warn("Type %c: unknown format code", letter), false;
+        case UNKNOWN: kiv_warn("Type %c: unknown format code", letter); return false;
         case TEXT:
         case HEX: {
-            if (used == values.size()) return warn("Type %c: not enough arguments", letter), false;
+            if (used == values.size()) {
+                kiv_warn("Type %c: not enough arguments", letter);
+                return false;
+            }
             vval& value = values[used++];
             convert_to_string(&value);
             if (count != ALL) break;
@@ -96,19 +96,20 @@ bool read_steps(std::string_view format, std::span<vval> values, step* steps, si
         case INTEGER:
         case FLOAT:
             if (count == ALL) count = static_cast<int>(values.size() - used);
-            if (count < 0 || static_cast<size_t>(count) > values.size() - used)
-                return warn("Type %c: too few arguments", letter), false;
+            if (count < 0 || static_cast<size_t>(count) > values.size() - used) {
+                kiv_warn("Type %c: too few arguments", letter);
+                return false;
+            }
             used += static_cast<size_t>(count);
             break;
         default:
             if (count != ALL) break;
-            warn("Type %c: '*' ignored", letter);
+            kiv_warn("Type %c: '*' ignored", letter);
             count = 1;
         }
         steps[(*step_count)++] = {letter, count};
     }
-    if (used < values.size())
-        kiv_error_docref0(nullptr, E_WARNING, "%d arguments unused", static_cast<int>(values.size() - used));
+    if (used < values.size()) kiv_warn("%d arguments unused", static_cast<int>(values.size() - used));
     return !executor_globals.exception;
 }
 
@@ -122,13 +123,16 @@ int64_t measure(std::span<const step> steps) {
         case BACK:
             position -= count;
             if (position >= 0 || count < 0) break;
-            warn("Type %c: outside of string", letter);
+            kiv_warn("Type %c: outside of string", letter);
             position = 0;
             break;
         case HEX: position += (int64_t{count} + 1) / 2; break;
         default: position += int64_t{count} * c.size;
         }
-        if (count < 0 || position > INT_MAX) return warn("Type %c: integer overflow in format string", letter), -1;
+        if (count < 0 || position > INT_MAX) {
+            kiv_warn("Type %c: integer overflow in format string", letter);
+            return -1;
+        }
         size = std::max(size, position);
     }
     return size;
@@ -160,7 +164,7 @@ char* write_text(char* to, std::string_view text, char letter, size_t width) {
 
 char* write_hex(char* to, std::string_view text, char letter, size_t count) {
     if (count > text.size()) {
-        warn("Type %c: not enough characters in string", letter);
+        kiv_warn("Type %c: not enough characters in string", letter);
         count = text.size();
     }
     for (size_t i = 0; i < count; ++i) {
@@ -168,7 +172,7 @@ char* write_hex(char* to, std::string_view text, char letter, size_t count) {
         int nibble = 0;
         if (c >= '0' && c <= '9') nibble = c - '0';
         else if (lower >= 'a' && lower <= 'f') nibble = lower - 'a' + 10;
-        else kiv_error_docref0(nullptr, E_WARNING, "Type %c: illegal hex digit %c", letter, c);
+        else kiv_warn("Type %c: illegal hex digit %c", letter, c);
         bool is_high = (letter == 'H') == (i % 2 == 0);
         if (i % 2 == 0) *to = 0;
         *to = static_cast<char>(*to | nibble << (is_high ? 4 : 0));
@@ -235,10 +239,13 @@ struct reader {
     }
 
     bool lacks(size_t size) {
-        if (size > INT_MAX || position + size > INT_MAX) return warn("Type %c: integer overflow", letter), true;
+        if (size > INT_MAX || position + size > INT_MAX) {
+            kiv_warn("Type %c: integer overflow", letter);
+            return true;
+        }
         if (position + size <= input.size()) return false;
-        kiv_error_docref0(nullptr, E_WARNING, "Type %c: not enough input, need %d, have %ld", letter,
-                          static_cast<int>(size), static_cast<long>(input.size() - position));
+        kiv_warn("Type %c: not enough input, need %d, have %ld", letter, static_cast<int>(size),
+                 static_cast<long>(input.size() - position));
         return true;
     }
 
@@ -289,7 +296,10 @@ struct reader {
 
     // False after a warning that ends the call.
     bool read() {
-        if (count == TOO_LARGE) return warn("Type %c: integer overflow", letter), false;
+        if (count == TOO_LARGE) {
+            kiv_warn("Type %c: integer overflow", letter);
+            return false;
+        }
         switch (c.what) {
         case TEXT:
         case HEX: return read_text();
@@ -302,7 +312,7 @@ struct reader {
         }
         case BACK:
             if (count == ALL) {
-                warn("Type %c: '*' ignored", letter);
+                kiv_warn("Type %c: '*' ignored", letter);
                 count = 1;
             }
             position -= std::min(position, static_cast<size_t>(count));
@@ -313,10 +323,10 @@ struct reader {
                 position = static_cast<size_t>(count);
                 return true;
             }
-            warn("Type %c: outside of string", letter);
+            kiv_warn("Type %c: outside of string", letter);
             if (count == ALL) position = 0;
             return true;
-        default: return warn("Invalid format type %c", letter), false;
+        default: kiv_warn("Invalid format type %c", letter); return false;
         }
     }
 };
@@ -326,7 +336,7 @@ void fn_unpack(vorn_execute_data* frame, vval* return_value) {
     int64_t offset = 0;
     if (!read_args(frame, format, input, OPTIONAL, offset)) return;
     if (offset < 0 || static_cast<uint64_t>(offset) > input.size()) {
-        kiv_error_docref0(nullptr, E_WARNING, "Offset %ld is out of input range", offset);
+        kiv_warn("Offset %ld is out of input range", offset);
         return return_value->set_false();
     }
     array_init(return_value);

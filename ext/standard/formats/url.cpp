@@ -145,7 +145,7 @@ void fn_parse_url(vorn_execute_data* frame, vval* return_value) {
     } else if (wanted < static_cast<int64_t>(std::size(texts))) {
         get(static_cast<size_t>(wanted), return_value);
     } else {
-        kiv_error_docref0(nullptr, E_WARNING, "Invalid URL component identifier %ld", wanted);
+        kiv_warn("Invalid URL component identifier %ld", wanted);
     }
     kiv_url_free(url);
 }
@@ -271,7 +271,7 @@ void fn_http_build_query(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, data, OPTIONAL, prefix, separator, encoding)) return;
     data = vval_deref(data);
     if (!data->is_array() && !data->is_object()) {
-        kiv_error_docref0(nullptr, E_WARNING, "Parameter 1 expected to be Array or Object.  Incorrect value given");
+        kiv_warn("Parameter 1 expected to be Array or Object.  Incorrect value given");
         return return_value->set_false();
     }
     vval* object = data->is_object() ? data : nullptr;

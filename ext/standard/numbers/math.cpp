@@ -99,7 +99,7 @@ int64_t _kiv_math_basetolong(vval* value, int base) {
         int digit = digit_value(c);
         if (digit >= base) continue;
         if (__builtin_mul_overflow(number, base, &number) || __builtin_add_overflow(number, digit, &number)) {
-            kiv_error_docref0(nullptr, E_WARNING, "Number '%s' is too big to fit in long", &c + 1);
+            kiv_warn("Number '%s' is too big to fit in long", &c + 1);
             return INT64_MAX;
         }
     }
@@ -138,7 +138,7 @@ vorn_string* _kiv_math_vvaltobase(vval* value, int base) {
     if (!value->is_double() || !is_base(base)) return _kiv_math_longtobase(value, base);
     double number = std::floor(value->dbl);
     if (std::isinf(number)) {
-        kiv_error_docref0(nullptr, E_WARNING, "Number too large");
+        kiv_warn("Number too large");
         return vorn_empty_string;
     }
     if (std::isnan(number)) number = 0;
@@ -261,7 +261,7 @@ void fn_log(vorn_execute_data* frame, vval* return_value) {
     if (base == 10) return return_value->set_double(std::log10(number));
     if (base == 1) return return_value->set_double(std::numeric_limits<double>::quiet_NaN());
     if (base <= 0) {
-        kiv_error_docref0(nullptr, E_WARNING, "base must be greater than 0");
+        kiv_warn("base must be greater than 0");
         return return_value->set_false();
     }
     return_value->set_double(std::log(number) / std::log(base));
@@ -295,8 +295,8 @@ void fn_base_convert(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, number, from, to)) return;
     convert_to_string(number);
     return_value->set_false();
-    if (!is_base(from)) return kiv_error_docref0(nullptr, E_WARNING, "Invalid `from base' (%ld)", from);
-    if (!is_base(to)) return kiv_error_docref0(nullptr, E_WARNING, "Invalid `to base' (%ld)", to);
+    if (!is_base(from)) return kiv_warn("Invalid `from base' (%ld)", from);
+    if (!is_base(to)) return kiv_warn("Invalid `to base' (%ld)", to);
     vval parsed;
     _kiv_math_basetovval(number, static_cast<int>(from), &parsed);
     return_value->set_string(_kiv_math_vvaltobase(&parsed, static_cast<int>(to)));

@@ -127,7 +127,7 @@ void fn_mt_rand(vorn_execute_data* frame, vval* return_value) {
     int64_t min, max;
     if (!read_args(frame, min, max)) return;
     if (max >= min) return return_value->set_long(kiv_mt_rand_common(min, max));
-    kiv_error_docref0(nullptr, E_WARNING, "max(%ld) is smaller than min(%ld)", max, min);
+    kiv_warn("max(%ld) is smaller than min(%ld)", max, min);
     return_value->set_false();
 }
 
@@ -149,7 +149,7 @@ void fn_lcg_value(vorn_execute_data* frame, vval* return_value) {
 // These two throw in every mode, so that nobody goes on without randomness.
 void fn_random_bytes(vorn_execute_data* frame, vval* return_value) {
     int64_t length;
-    if (vorn_parse_parameters_throw(frame->num_args(), "l", &length) != SUCCESS) return;
+    if (!read_args_or_throw(frame, length)) return;
     if (length < 1) {
         vorn_throw_exception(vorn_ce_error, "Length must be greater than 0", 0);
         return;
@@ -161,7 +161,7 @@ void fn_random_bytes(vorn_execute_data* frame, vval* return_value) {
 
 void fn_random_int(vorn_execute_data* frame, vval* return_value) {
     int64_t min, max, result;
-    if (vorn_parse_parameters_throw(frame->num_args(), "ll", &min, &max) != SUCCESS) return;
+    if (!read_args_or_throw(frame, min, max)) return;
     if (min > max)
         vorn_throw_exception(vorn_ce_error, "Minimum value must be less than or equal to the maximum value", 0);
     else if (kiv_random_int(min, max, &result, true) == SUCCESS) return_value->set_long(result);

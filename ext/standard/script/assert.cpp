@@ -124,13 +124,13 @@ void throw_failure(vval* description) {
 
 void warn(const vorn_string* code, vval* description) {
     if (!description) {
-        if (code) kiv_error_docref0(nullptr, E_WARNING, "Assertion \"%s\" failed", code->bytes);
-        else kiv_error_docref0(nullptr, E_WARNING, "Assertion failed");
+        if (code) kiv_warn("Assertion \"%s\" failed", code->bytes);
+        else kiv_warn("Assertion failed");
         return;
     }
     vorn_string* text = vval_get_string(description);
-    if (code) kiv_error_docref0(nullptr, E_WARNING, "%s: \"%s\" failed", text->bytes, code->bytes);
-    else kiv_error_docref0(nullptr, E_WARNING, "%s failed", text->bytes);
+    if (code) kiv_warn("%s: \"%s\" failed", text->bytes, code->bytes);
+    else kiv_warn("%s failed", text->bytes);
     vorn_string_release(text);
 }
 
@@ -187,7 +187,7 @@ void fn_assert_options(vorn_execute_data* frame, vval* return_value) {
             set_callback(callback);
         }
         return;
-    default: kiv_error_docref0(nullptr, E_WARNING, "Unknown value %ld", what); return_value->set_false();
+    default: kiv_warn("Unknown value %ld", what); return_value->set_false();
     }
 }
 

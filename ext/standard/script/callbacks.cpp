@@ -55,7 +55,7 @@ template <class Entry> bool keep_arguments(vorn_execute_data* frame, const char*
     vval* given = frame->arg(1);
     if (!vorn_is_callable(given, 0, nullptr)) {
         vorn_string* name = vorn_get_callable_name(given);
-        kiv_error_docref0(nullptr, E_WARNING, message, name->bytes);
+        kiv_warn(message, name->bytes);
         vorn_string_release(name);
         return false;
     }
@@ -139,12 +139,10 @@ void kiv_user_tick_function_dtor(void* data) {
 void report_failed_tick(vval* callable) {
     const vval* method = callable->is_array() ? vorn_hash_index_find(callable->arr, 1) : nullptr;
     const vval* object = callable->is_array() ? vorn_hash_index_find(callable->arr, 0) : nullptr;
-    if (callable->is_string())
-        kiv_error_docref0(nullptr, E_WARNING, "Unable to call %s() - function does not exist", callable->str->bytes);
+    if (callable->is_string()) kiv_warn("Unable to call %s() - function does not exist", callable->str->bytes);
     else if (object && object->is_object() && method && method->is_string())
-        kiv_error_docref0(nullptr, E_WARNING, "Unable to call %s::%s() - function does not exist",
-                          object->obj->ce->name->bytes, method->str->bytes);
-    else kiv_error_docref0(nullptr, E_WARNING, "Unable to call tick function");
+        kiv_warn("Unable to call %s::%s() - function does not exist", object->obj->ce->name->bytes, method->str->bytes);
+    else kiv_warn("Unable to call tick function");
 }
 
 void run_tick_functions(int, void*) {
@@ -180,7 +178,7 @@ int is_wanted_tick_function(void* data, void* callable) {
                                      : a->is_array() ? vorn_compare_arrays(a, b) == 0
                                                      : a->is_object() && vorn_compare_objects(a, b) == 0);
     if (!same || !entry->calling) return same;
-    kiv_error_docref0(nullptr, E_WARNING, "Unable to delete tick function executed at the moment");
+    kiv_warn("Unable to delete tick function executed at the moment");
     return false;
 }
 

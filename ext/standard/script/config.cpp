@@ -40,7 +40,7 @@ void fn_ini_get_all(vorn_execute_data* frame, vval* return_value) {
     if (extension) {
         module = vorn_hash_find_ptr<vorn_module_entry>(&module_registry, extension);
         if (!module) {
-            kiv_error_docref0(nullptr, E_WARNING, "Unable to find extension '%s'", extension->bytes);
+            kiv_warn("Unable to find extension '%s'", extension->bytes);
             return return_value->set_false();
         }
     }
@@ -185,7 +185,7 @@ void fn_parse_ini_file(vorn_execute_data* frame, vval* return_value) {
     int64_t mode = INI_SCANNER_NORMAL;
     return_value->set_false();
     if (!read_args(frame, as_path(name), OPTIONAL, with_sections, mode)) return;
-    if (!name->len) return kiv_error_docref0(nullptr, E_WARNING, "Filename cannot be empty!");
+    if (!name->len) return kiv_warn("Filename cannot be empty!");
     parse_ini(with_sections, mode, return_value, [name](int scanner_mode, ini_target* target) {
         vorn_file_handle file{};
         file.type = VORN_HANDLE_FILENAME;

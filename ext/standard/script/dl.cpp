@@ -12,11 +12,9 @@ void fn_dl(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     if (!read_args(frame, as_path(filename))) return;
     return_value->set_false();
-    if (!core_globals.enable_dl)
-        return kiv_error_docref0(nullptr, E_WARNING, "Dynamically loaded extensions aren't enabled");
+    if (!core_globals.enable_dl) return kiv_warn("Dynamically loaded extensions aren't enabled");
     if (filename->len >= KIV_MAXPATHLEN)
-        return kiv_error_docref0(nullptr, E_WARNING, "File name exceeds the maximum allowed length of %d characters",
-                                 KIV_MAXPATHLEN);
+        return kiv_warn("File name exceeds the maximum allowed length of %d characters", KIV_MAXPATHLEN);
     kiv_dl(filename->bytes, MODULE_TEMPORARY, return_value, 0);
 }
 

@@ -344,7 +344,7 @@ int convert_buckets(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
         kiv_stream_bucket_delref(bucket);
         if (is_valid) continue;
         pefree(output.bytes, output.persistent);
-        kiv_error_docref0(nullptr, E_WARNING, "stream filter (%s): invalid byte sequence", data->name);
+        kiv_warn("stream filter (%s): invalid byte sequence", data->name);
         return PSFS_ERR_FATAL;
     }
     if (flags != PSFS_FLAG_NORMAL) conversion->finish(conversion, &output);
@@ -367,7 +367,7 @@ constexpr kiv_stream_filter_ops convert_ops = {convert_buckets, convert_dtor, "c
 kiv_stream_filter* create_convert(const char* name, vval* params, uint8_t persistent) {
     if (params) params = vval_deref(params);
     if (params && !params->is_array()) {
-        kiv_error_docref0(nullptr, E_WARNING, "stream filter (%s): invalid filter parameter", name);
+        kiv_warn("stream filter (%s): invalid filter parameter", name);
         return nullptr;
     }
     const char* dot = std::strchr(name, '.');

@@ -142,7 +142,7 @@ void add_filters(kiv_stream* stream, std::string_view names, bool for_reading, b
         kiv_url_decode(name, encoded.size());
         auto add = [=](kiv_stream_filter_chain* chain) {
             kiv_stream_filter* filter = kiv_stream_filter_create(name, nullptr, stream->is_persistent);
-            if (!filter) kiv_error_docref0(nullptr, E_WARNING, "Unable to create filter (%s)", name);
+            if (!filter) kiv_warn("Unable to create filter (%s)", name);
             else if (kiv_stream_filter_append_ex(chain, filter) != SUCCESS) kiv_stream_filter_remove(filter, 1);
         };
         if (for_reading) add(&stream->readfilters);
@@ -178,8 +178,7 @@ kiv_stream* open_filtered(const char* path, const char* mode, int options, vorn_
 
 bool may_include(int options) {
     if (!(options & STREAM_FOR_INCLUDE) || core_globals.allow_url_include) return true;
-    if (options & STREAM_REPORT_ERRORS)
-        kiv_error_docref0(nullptr, E_WARNING, "URL file-access is disabled in the server configuration");
+    if (options & STREAM_REPORT_ERRORS) kiv_warn("URL file-access is disabled in the server configuration");
     return false;
 }
 
@@ -206,12 +205,11 @@ kiv_stream* kiv_self_wrapper_open(kiv_stream_wrapper* wrapper, const char* path,
         if (is_command_line())
             return may_include(options) ? open_descriptor(wrapper, path + 3, mode, options) : nullptr;
         if (options & STREAM_REPORT_ERRORS)
-            kiv_error_docref0(nullptr, E_WARNING,
-                              "Direct access to file descriptors is only available from command-line KIV");
+            kiv_warn("Direct access to file descriptors is only available from command-line KIV");
         return nullptr;
     }
     if (starts("filter/")) return open_filtered(path + 6, mode, options, opened_path);
-    kiv_error_docref0(nullptr, E_WARNING, "Invalid kiv:// URL specified");
+    kiv_warn("Invalid kiv:// URL specified");
     return nullptr;
 }
 

@@ -11,10 +11,7 @@
 namespace {
 
 kiv_stream* stream_in(const vval* element) {
-    if (!element->is_resource()) return nullptr;
-    const vorn_resource* handle = element->res;
-    const bool is_stream = handle->type == kiv_file_le_stream() || handle->type == kiv_file_le_pstream();
-    return is_stream ? static_cast<kiv_stream*>(handle->ptr) : nullptr;
+    return element->is_resource() ? kiv_given_stream(element->res, nullptr) : nullptr;
 }
 
 // A new array with those of the streams that the test accepts, under their keys.
@@ -69,14 +66,6 @@ void kiv_stream_array_from_fd_set(watch_list* list) {
         return descriptor >= 0 && descriptor < FD_SETSIZE && FD_ISSET(descriptor, &list->descriptors);
     });
     vval_replace(list->variable, &ready);
-}
-
-void _kiv_emit_fd_setsize_warning(int descriptor) {
-    kiv_warn("You MUST recompile KIV with a larger value of FD_SETSIZE.\nIt is set to %d, but you have descriptors "
-             "numbered at least as high as %d.\n --enable-fd-setsize=%d is recommended, but you may want to set it\nto "
-             "equal the maximum number of open files supported by your system,\nin order to avoid seeing this error "
-             "again at a later date.",
-             FD_SETSIZE, descriptor, (descriptor + 1024) & ~1023);
 }
 
 // Streams with unread bytes are ready whatever their descriptors say. If there are any, they alone are the answer.

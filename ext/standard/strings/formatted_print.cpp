@@ -75,11 +75,11 @@ private:
     }
 
     bool refuse(const char* message) {
-        kiv_error_docref0(nullptr, E_WARNING, "%s", message);
+        kiv_warn("%s", message);
         return false;
     }
     bool refuse_size(const char* what) {
-        kiv_error_docref0(nullptr, E_WARNING, "%s must be greater than zero and less than %d", what, INT_MAX);
+        kiv_warn("%s must be greater than zero and less than %d", what, INT_MAX);
         return false;
     }
 

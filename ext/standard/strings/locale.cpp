@@ -25,7 +25,7 @@ enum class attempt { DONE, NEXT };
 attempt try_locale(int category, vorn_string* name, vval* return_value) {
     bool asks = vorn_view(name) == "0";
     if (!asks && name->len >= 255) {
-        kiv_error_docref0(nullptr, E_WARNING, "Specified locale name is too long");
+        kiv_warn("Specified locale name is too long");
         return attempt::DONE;
     }
     const char* answer = std::setlocale(category, asks ? nullptr : name->bytes);
@@ -115,7 +115,7 @@ void fn_nl_langinfo(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     bool known = false;
     for (const vorn_constant_entry& c : langinfo_items) known |= c.value.integer == item;
-    if (!known) return kiv_error_docref0(nullptr, E_WARNING, "Item '%ld' is not valid", item);
+    if (!known) return kiv_warn("Item '%ld' is not valid", item);
     if (const char* answer = nl_langinfo(static_cast<nl_item>(item)))
         return_value->set_string(vorn_string_init_fast(answer));
 }
@@ -143,7 +143,7 @@ void fn_money_format(vorn_execute_data* frame, vval* return_value) {
             ++at;
         } else if (std::exchange(found, true)) {
             // The C library would read values that nobody gave it.
-            return kiv_error_docref0(nullptr, E_WARNING, "Only a single %%i or %%n token can be used");
+            return kiv_warn("Only a single %%i or %%n token can be used");
         } else {
             is_long = wants_long_double(format.data() + at + 1);
         }

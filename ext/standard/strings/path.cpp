@@ -30,7 +30,7 @@ void fn_dirname(vorn_execute_data* frame, vval* return_value) {
     std::string_view path;
     int64_t levels = 1;
     if (!read_args(frame, path, OPTIONAL, levels)) return;
-    if (levels < 1) return kiv_error_docref0(nullptr, E_WARNING, "Invalid argument, levels must be >= 1");
+    if (levels < 1) return kiv_warn("Invalid argument, levels must be >= 1");
     return_value->set_new_string(directory_of(path, levels));
 }
 

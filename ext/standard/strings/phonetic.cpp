@@ -197,7 +197,7 @@ void fn_levenshtein(vorn_execute_data* frame, vval* return_value) {
     case 3:
         if (!read_args(frame, from, to, cost_function)) return;
         return_value->set_long(-1);
-        return kiv_error_docref0(nullptr, E_WARNING, "The general Levenshtein support is not there yet");
+        return kiv_warn("The general Levenshtein support is not there yet");
     case 5:
         if (!read_args(frame, from, to, cost.insert, cost.replace, cost.remove)) return;
         break;
@@ -205,7 +205,7 @@ void fn_levenshtein(vorn_execute_data* frame, vval* return_value) {
     }
     int64_t distance = edit_distance(from, to, cost);
     return_value->set_long(distance);
-    if (distance < 0) kiv_error_docref0(nullptr, E_WARNING, "Argument string(s) too long");
+    if (distance < 0) kiv_warn("Argument string(s) too long");
 }
 
 // ---- natural order ----

@@ -12,8 +12,6 @@
 
 namespace {
 
-VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
-
 // ---- substrings ----
 
 // The text with the replacement for each needle, or null when there is none. The needle is looked for in `searched`:
@@ -171,11 +169,11 @@ vorn_string* replace_part(std::string_view text, std::string_view replacement, i
 // For a single subject, start and length are integers. False after a warning.
 bool are_single(const vval* start, const vval* length) {
     if (length ? start->is_array() != length->is_array() : start->is_array())
-        warn("'start' and 'length' should be of same type - numerical or array ");
+        kiv_warn("'start' and 'length' should be of same type - numerical or array ");
     else if (!start->is_array()) return true;
     else if (start->arr->count != length->arr->count)
-        warn("'start' and 'length' should have the same number of elements");
-    else warn("Functionality of 'start' and 'length' as arrays is not implemented");
+        kiv_warn("'start' and 'length' should have the same number of elements");
+    else kiv_warn("Functionality of 'start' and 'length' as arrays is not implemented");
     return false;
 }
 
@@ -331,7 +329,7 @@ void fn_strtr(vorn_execute_data* frame, vval* return_value) {
     bool has_pairs = frame->num_args() == 2;
     if (has_pairs && !from->is_array()) {
         return_value->set_false();
-        return warn("The second argument is not an array");
+        return kiv_warn("The second argument is not an array");
     }
     if (!text->len) return return_value->set_empty_string();
     if (!has_pairs) {

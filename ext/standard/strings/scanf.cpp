@@ -79,7 +79,7 @@ std::bitset<256> read_set(std::string_view text) {
 }
 
 int refuse(const char* message) {
-    kiv_error_docref0(nullptr, E_WARNING, "%s", message);
+    kiv_warn("%s", message);
     return SCAN_BAD_FORMAT;
 }
 
@@ -264,7 +264,7 @@ int ValidateFormat(const char* format, int variable_count, int* total) {
             }
             if (f.is_open) return refuse("Unmatched [ in format string");
             if (!f.letter || !std::strchr("DEX[cdefginosux", f.letter)) {
-                kiv_error_docref0(nullptr, E_WARNING, "Bad scan conversion character \"%c\"", f.letter);
+                kiv_warn("Bad scan conversion character \"%c\"", f.letter);
                 return static_cast<int>(SCAN_BAD_FORMAT);
             }
         }
@@ -296,8 +296,7 @@ int kiv_sscanf_internal(const char* input, const char* format, int arg_count, vv
         return result;
     for (vval& variable : variables)
         if (!variable.is_reference()) {
-            kiv_error_docref0(nullptr, E_WARNING, "Parameter %d must be passed by reference",
-                              static_cast<int>(&variable - args));
+            kiv_warn("Parameter %d must be passed by reference", static_cast<int>(&variable - args));
             return SCAN_NO_REFERENCE;
         }
     if (variables.empty()) {

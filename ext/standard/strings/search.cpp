@@ -12,8 +12,6 @@
 
 namespace {
 
-VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
-
 // Text is looked for as it is; other values stand for the byte with their number. False after a report.
 bool read_needle(vval* value, std::string_view* needle) {
     value = vval_deref(value);
@@ -26,7 +24,7 @@ bool read_needle(vval* value, std::string_view* needle) {
     case VVAL_LONG:
     case VVAL_DOUBLE:
     case VVAL_OBJECT: number = vval_get_long(value); break;
-    default: warn("needle is not a string or an integer"); return false;
+    default: kiv_warn("needle is not a string or an integer"); return false;
     }
     kiv_error_docref0(nullptr, E_DEPRECATED,
                       "Non-string needles will be interpreted as strings in the future. Use an explicit chr() call to "
@@ -38,7 +36,7 @@ bool read_needle(vval* value, std::string_view* needle) {
 // The same for functions that find nothing rather than an empty needle.
 bool read_filled_needle(vval* value, std::string_view* needle) {
     if (!read_needle(value, needle)) return false;
-    if (needle->empty()) warn("Empty needle");
+    if (needle->empty()) kiv_warn("Empty needle");
     return !needle->empty();
 }
 
@@ -47,7 +45,7 @@ bool resolve_offset(int64_t* offset, size_t length) {
     auto size = static_cast<int64_t>(length);
     if (*offset < 0) *offset += size;
     bool fits = *offset >= 0 && *offset <= size;
-    if (!fits) warn("Offset not contained in string");
+    if (!fits) kiv_warn("Offset not contained in string");
     return fits;
 }
 
@@ -136,7 +134,7 @@ template <bool fold_case> void fn_last_position(vorn_execute_data* frame, vval* 
     std::string_view needle;
     if (!read_needle(value, &needle) || !haystack->len || needle.empty()) return;
     auto length = static_cast<int64_t>(haystack->len);
-    if (offset > length || offset < -length) return warn("Offset is greater than the length of haystack string");
+    if (offset > length || offset < -length) return kiv_warn("Offset is greater than the length of haystack string");
     size_t from = std::max<int64_t>(offset, 0), to = offset < 0 ? length + offset : length;
     if (!fold_case) return set_position(return_value, find_last(haystack, needle, from, to));
     folded_texts folded(haystack, needle);
@@ -175,7 +173,7 @@ void fn_strpbrk(vorn_execute_data* frame, vval* return_value) {
     std::string_view haystack, list;
     return_value->set_false();
     if (!read_args(frame, haystack, list)) return;
-    if (list.empty()) return warn("The character list cannot be empty");
+    if (list.empty()) return kiv_warn("The character list cannot be empty");
     size_t found = kiv_strcspn(haystack.begin(), haystack.end(), list.begin(), list.end());
     if (found < haystack.size()) return_value->set_string(vorn_string_init_fast(haystack.substr(found)));
 }
@@ -196,13 +194,13 @@ void fn_substr_count(vorn_execute_data* frame, vval* return_value) {
     int64_t offset = 0, length = 0;
     if (!read_args(frame, haystack, needle, OPTIONAL, offset, length)) return;
     return_value->set_false();
-    if (needle.empty()) return warn("Empty substring");
+    if (needle.empty()) return kiv_warn("Empty substring");
     if (!resolve_offset(&offset, haystack.size())) return;
     haystack.remove_prefix(offset);
     if (frame->num_args() == 4) {
         auto rest = static_cast<int64_t>(haystack.size());
         if (length < 0) length += rest;
-        if (length < 0 || length > rest) return warn("Invalid length value");
+        if (length < 0 || length > rest) return kiv_warn("Invalid length value");
         haystack = haystack.substr(0, length);
     }
     return_value->set_long(kiv_count_occurrences(haystack, needle));
@@ -213,7 +211,7 @@ void fn_count_chars(vorn_execute_data* frame, vval* return_value) {
     int64_t mode = 0;
     if (!read_args(frame, input, OPTIONAL, mode)) return;
     return_value->set_false();
-    if (mode < 0 || mode > 4) return warn("Unknown mode");
+    if (mode < 0 || mode > 4) return kiv_warn("Unknown mode");
     int64_t counts[256] = {};
     for (char c : input) ++counts[static_cast<unsigned char>(c)];
 
@@ -238,7 +236,7 @@ void fn_str_word_count(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, text, OPTIONAL, format, list)) return;
     if (format < COUNT || format > WORDS_BY_POSITION) {
         return_value->set_false();
-        return kiv_error_docref0(nullptr, E_WARNING, "Invalid format value %ld", format);
+        return kiv_warn("Invalid format value %ld", format);
     }
     kiv_byte_set extra;
     if (!text.empty() && !list.empty()) extra = kiv_parse_char_list(list);
@@ -272,9 +270,9 @@ void fn_substr_compare(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, text, other, offset, OPTIONAL, length, fold_case)) return;
     if (length && *length <= 0) {
         if (!*length) return return_value->set_long(0);
-        return warn("The length must be greater than or equal to zero");
+        return kiv_warn("The length must be greater than or equal to zero");
     }
-    if (!cut_part(&text, offset, INT64_MAX)) return warn("The start position cannot exceed initial string length");
+    if (!cut_part(&text, offset, INT64_MAX)) return kiv_warn("The start position cannot exceed initial string length");
     size_t compared = length ? *length : std::max(text.size(), other.size());
     auto* compare = fold_case ? vorn_binary_strncasecmp_l : vorn_binary_strncmp;
     return_value->set_long(compare(text.data(), text.size(), other.data(), other.size(), compared));

@@ -16,8 +16,6 @@
 
 namespace {
 
-VORN_COLD void warn(const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); }
-
 void append(vorn_array* list, vorn_string* piece) { vorn_hash_append(list, made(&vval::set_string, piece)); }
 
 // ---- explode ----
@@ -27,7 +25,7 @@ void fn_explode(vorn_execute_data* frame, vval* return_value) {
     int64_t limit = INT64_MAX;
     if (!read_args(frame, separator, text, OPTIONAL, limit)) return;
     return_value->set_false();
-    if (!separator->len) return warn("Empty delimiter");
+    if (!separator->len) return kiv_warn("Empty delimiter");
     array_init(return_value);
     if (limit < 0) kiv_explode_negative_limit(separator, text, return_value, limit);
     else if (limit > 1) kiv_explode(separator, text, return_value, limit);
@@ -68,11 +66,11 @@ void fn_implode(vorn_execute_data* frame, vval* return_value) {
     vval *first, *second = nullptr;
     if (!read_args(frame, first, OPTIONAL, second)) return;
     if (!second) {
-        if (!first->is_array()) return warn("Argument must be an array");
+        if (!first->is_array()) return kiv_warn("Argument must be an array");
         return kiv_implode(vorn_empty_string, first, return_value);
     }
     if (first->is_array()) std::swap(first, second);
-    if (!second->is_array()) return warn("Invalid arguments passed");
+    if (!second->is_array()) return kiv_warn("Invalid arguments passed");
     vorn_string* glue = vval_get_string(first);
     kiv_implode(glue, second, return_value);
     vorn_string_release(glue);
@@ -118,8 +116,8 @@ void fn_wordwrap(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, text, OPTIONAL, width, line_break, cut)) return;
     if (text.empty()) return return_value->set_empty_string();
     return_value->set_false();
-    if (line_break.empty()) return warn("Break string cannot be empty");
-    if (!width && cut) return warn("Can't force cut when width is zero");
+    if (line_break.empty()) return kiv_warn("Break string cannot be empty");
+    if (!width && cut) return kiv_warn("Can't force cut when width is zero");
 
     // At the text's very end only a break of one byte counts, and only where nothing is cut.
     const size_t breaks_end = text.size() + (line_break.size() == 1 && !cut);
@@ -159,10 +157,11 @@ void fn_str_pad(vorn_execute_data* frame, vval* return_value) {
     int64_t length, type = RIGHT;
     if (!read_args(frame, input, length, OPTIONAL, padding, type)) return;
     if (length <= static_cast<int64_t>(input->len)) return return_value->set_string(vorn_string_copy(input));
-    if (padding.empty()) return warn("Padding string cannot be empty");
-    if (type < LEFT || type > BOTH) return warn("Padding type has to be STR_PAD_LEFT, STR_PAD_RIGHT, or STR_PAD_BOTH");
+    if (padding.empty()) return kiv_warn("Padding string cannot be empty");
+    if (type < LEFT || type > BOTH)
+        return kiv_warn("Padding type has to be STR_PAD_LEFT, STR_PAD_RIGHT, or STR_PAD_BOTH");
     size_t missing = length - input->len;
-    if (missing >= INT32_MAX) return warn("Padding length is too long");
+    if (missing >= INT32_MAX) return kiv_warn("Padding length is too long");
 
     vorn_string* padded = vorn_string_alloc(length);
     auto pad = [padding](char* to, size_t count) {
@@ -182,7 +181,7 @@ void fn_str_split(vorn_execute_data* frame, vval* return_value) {
     int64_t length = 1;
     if (!read_args(frame, text, OPTIONAL, length)) return;
     return_value->set_false();
-    if (length < 1) return warn("The length of each segment must be greater than zero");
+    if (length < 1) return kiv_warn("The length of each segment must be greater than zero");
     size_t count = text.empty() ? 1 : (text.size() - 1) / length + 1;
     array_init(return_value, static_cast<uint32_t>(std::min<size_t>(count, UINT32_MAX)));
     do {

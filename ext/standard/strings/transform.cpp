@@ -97,14 +97,13 @@ void fn_hex2bin(vorn_execute_data* frame, vval* return_value) {
     std::string_view hex;
     if (!read_args(frame, hex)) return;
     return_value->set_false();
-    if (hex.size() % 2)
-        return kiv_error_docref0(nullptr, E_WARNING, "Hexadecimal input string must have an even length");
+    if (hex.size() % 2) return kiv_warn("Hexadecimal input string must have an even length");
     vorn_string* data = vorn_string_alloc(hex.size() / 2);
     for (size_t i = 0; i < data->len; ++i) {
         int high = kiv_hex_digit(hex[2 * i]), low = kiv_hex_digit(hex[2 * i + 1]);
         if (high < 0 || low < 0) {
             vorn_string_free(data);
-            return kiv_error_docref0(nullptr, E_WARNING, "Input string must be hexadecimal string");
+            return kiv_warn("Input string must be hexadecimal string");
         }
         data->bytes[i] = static_cast<char>(high << 4 | low);
     }
@@ -151,7 +150,7 @@ void fn_str_repeat(vorn_execute_data* frame, vval* return_value) {
     std::string_view input;
     int64_t times;
     if (!read_args(frame, input, times)) return;
-    if (times < 0) return kiv_error_docref0(nullptr, E_WARNING, "Second argument has to be greater than or equal to 0");
+    if (times < 0) return kiv_warn("Second argument has to be greater than or equal to 0");
     if (!times || input.empty()) return return_value->set_empty_string();
     vorn_string* repeated = vorn_string_safe_alloc(input.size(), times, 0);
     if (input.size() == 1) {
@@ -172,7 +171,7 @@ void fn_chunk_split(vorn_execute_data* frame, vval* return_value) {
     int64_t chunk_length = 76;
     if (!read_args(frame, text, OPTIONAL, chunk_length, ending)) return;
     return_value->set_false();
-    if (chunk_length < 1) return kiv_error_docref0(nullptr, E_WARNING, "Chunk length should be greater than zero");
+    if (chunk_length < 1) return kiv_warn("Chunk length should be greater than zero");
 
     // Longer results are refused.
     constexpr int64_t longest = INT32_MAX;
@@ -239,7 +238,6 @@ int kiv_string_module_startup(int, int module_number) {
 } // namespace
 
 kiv_byte_set kiv_parse_char_list(std::string_view list) {
-    auto warn = [](const char* message) { kiv_error_docref0(nullptr, E_WARNING, "%s", message); };
     auto byte = [list](size_t i) { return static_cast<unsigned char>(list[i]); };
     kiv_byte_set set;
     for (size_t i = 0; i < list.size(); ++i) {
@@ -248,10 +246,10 @@ kiv_byte_set kiv_parse_char_list(std::string_view list) {
             i += 3;
         } else if (i + 1 < list.size() && list[i] == '.' && list[i + 1] == '.') {
             // Only the first dot is left out: the second is read as a member.
-            if (!i) warn("Invalid '..'-range, no character to the left of '..'");
-            else if (i + 2 >= list.size()) warn("Invalid '..'-range, no character to the right of '..'");
-            else if (byte(i - 1) > byte(i + 2)) warn("Invalid '..'-range, '..'-range needs to be incrementing");
-            else warn("Invalid '..'-range");
+            if (!i) kiv_warn("Invalid '..'-range, no character to the left of '..'");
+            else if (i + 2 >= list.size()) kiv_warn("Invalid '..'-range, no character to the right of '..'");
+            else if (byte(i - 1) > byte(i + 2)) kiv_warn("Invalid '..'-range, '..'-range needs to be incrementing");
+            else kiv_warn("Invalid '..'-range");
         } else {
             set.member[byte(i)] = true;
         }

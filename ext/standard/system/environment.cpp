@@ -43,7 +43,7 @@ void fn_putenv(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, setting)) return;
     setting = setting.data(); // C text
     if (setting.empty() || setting[0] == '=') {
-        kiv_error_docref0(nullptr, E_WARNING, "Invalid parameter syntax");
+        kiv_warn("Invalid parameter syntax");
         return return_value->set_false();
     }
     std::string_view name = setting.substr(0, setting.find('='));

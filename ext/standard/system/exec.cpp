@@ -157,7 +157,10 @@ extern "C" {
 
 int kiv_exec(int mode, const char* command, vval* lines, vval* result) {
     FILE* pipe = popen(command, "r");
-    if (!pipe) return kiv_warn("Unable to fork [%s]", command), -1;
+    if (!pipe) {
+        kiv_warn("Unable to fork [%s]", command);
+        return -1;
+    }
     kiv_stream* stream = _kiv_stream_fopen_from_pipe(pipe, "rb");
     if (mode == KIV_EXEC_PASSTHRU) {
         _kiv_stream_passthru(stream);

@@ -150,7 +150,7 @@ uint64_t kiv_hrtime_current() {
 
 int kiv_hrtime_module_startup(int, int) {
     if (sysconf(_SC_MONOTONIC_CLOCK) > 0) return SUCCESS;
-    kiv_error_docref0(nullptr, E_WARNING, "Failed to initialize high-resolution timer");
+    kiv_warn("Failed to initialize high-resolution timer");
     return FAILURE;
 }
 }

@@ -34,10 +34,10 @@ void fn_settype(vorn_execute_data* frame, vval* return_value) {
     for (const auto& type : types) {
         if (strcasecmp(name.data(), type.name) != 0) continue;
         if (type.convert) type.convert(variable);
-        else kiv_error_docref0(nullptr, E_WARNING, "Cannot convert to resource type");
+        else kiv_warn("Cannot convert to resource type");
         return return_value->set_bool(type.convert);
     }
-    kiv_error_docref0(nullptr, E_WARNING, "Invalid type");
+    kiv_warn("Invalid type");
     return_value->set_false();
 }
 

@@ -105,7 +105,7 @@ struct scanner {
             fits = fits && !__builtin_mul_overflow(magnitude, 10, &magnitude) &&
                    !__builtin_add_overflow(magnitude, *at - '0', &magnitude) && magnitude <= limit;
         if (!fits) {
-            kiv_error_docref0(nullptr, E_WARNING, "Numerical result out of range");
+            kiv_warn("Numerical result out of range");
             magnitude = limit;
         }
         return static_cast<int64_t>(negative ? -magnitude : magnitude);
@@ -291,12 +291,7 @@ struct reader {
         vval *found = state->places[number - 1].find(), value;
         if (!found || found == where.find()) return false;
         if (shares) {
-            if (!found->is_reference()) {
-                auto* reference = emalloc<vorn_reference>();
-                reference->gc = {1, VVAL_REFERENCE};
-                vval_move(&reference->val, found);
-                found->set_reference(reference);
-            }
+            vval_make_reference(found);
         } else {
             found = vval_deref(found);
             if (!found->is_object()) return false;
@@ -470,13 +465,12 @@ struct reader {
         vval_release(&argument);
         if (has_exception()) return nullptr;
         if (called != SUCCESS) {
-            kiv_error_docref0(nullptr, E_WARNING, "defined (%s) but not found", callback);
+            kiv_warn("defined (%s) but not found", callback);
             return incomplete;
         }
         vorn_class_entry* ce = look_up(name);
         if (has_exception()) return nullptr;
-        if (!ce)
-            kiv_error_docref0(nullptr, E_WARNING, "Function %s() hasn't defined the class it was called for", callback);
+        if (!ce) kiv_warn("Function %s() hasn't defined the class it was called for", callback);
         return ce ? ce : incomplete;
     }
 
@@ -633,8 +627,7 @@ void fn_unserialize(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, text, OPTIONAL, options) || !text->len) return;
 
     vorn_array* allowed;
-    if (!read_allowed_classes(options, &allowed))
-        return kiv_error_docref0(nullptr, E_WARNING, "allowed_classes option should be array or boolean");
+    if (!read_allowed_classes(options, &allowed)) return kiv_warn("allowed_classes option should be array or boolean");
     kiv_unserialize_data* state = kiv_var_unserialize_init();
     vorn_array* outer_allowed = std::exchange(state->allowed_classes, allowed);
     vval* result = var_tmp_var(&state);

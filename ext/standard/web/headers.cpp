@@ -65,13 +65,11 @@ bool read_option(cookie_options* options, vorn_string* name, vval* value) {
 void read_options(cookie_options* options, vorn_array* given) {
     bool found = false;
     for (vorn_hash_bucket& option : vorn_each(given)) {
-        if (!option.key) kiv_error_docref0(nullptr, E_WARNING, "Numeric key found in the options array");
+        if (!option.key) kiv_warn("Numeric key found in the options array");
         else if (read_option(options, option.key, vval_deref(&option.val))) found = true;
-        else
-            kiv_error_docref0(nullptr, E_WARNING, "Unrecognized key '%s' found in the options array",
-                              option.key->bytes);
+        else kiv_warn("Unrecognized key '%s' found in the options array", option.key->bytes);
     }
-    if (!found && given->count) kiv_error_docref0(nullptr, E_WARNING, "No valid options were found in the given array");
+    if (!found && given->count) kiv_warn("No valid options were found in the given array");
 }
 
 template <int url_encode> void set_cookie(vorn_execute_data* frame, vval* return_value) {
@@ -86,8 +84,7 @@ template <int url_encode> void set_cookie(vorn_execute_data* frame, vval* return
     vval* third = expires_or_options ? vval_deref(expires_or_options) : nullptr;
     bool has_options = third && third->is_array();
     if (has_options) {
-        if (frame->num_args() > 3)
-            return kiv_error_docref0(nullptr, E_WARNING, "Cannot pass arguments after the options array");
+        if (frame->num_args() > 3) return kiv_warn("Cannot pass arguments after the options array");
         read_options(&options, third->arr);
     } else if (third) {
         options.expires = vval_get_long(third);

@@ -82,16 +82,14 @@ struct Generation : testing::Test {
     uint32_t known = compiler_globals.function_table->used;
 
     void SetUp() override {
-        static constexpr auto one = args(0, arg("value"));
-        static constexpr auto one_reference = args(1, arg("value").ref());
         auto handler = [](vorn_execute_data*, vval*) {};
         std::vector<vorn_function_entry> table;
         for (const char* name : {"strlen", "is_null", "is_bool", "boolval", "intval", "count", "gettype", "chr", "ord",
                                  "in_array", "call_user_func", "call_user_func_array", "array_slice", "get_class",
                                  "get_called_class", "func_num_args", "func_get_args", "defined", "assert"})
             if (!vorn_hash_str_exists(compiler_globals.function_table, name, std::strlen(name)))
-                table.push_back(function(name, handler, one));
-        table.push_back(function("sort", handler, one_reference));
+                table.emplace_back(function<"any($value=)">(handler)).name = name;
+        table.push_back(function<"sort(&$value)">(handler));
         table.push_back(function_table_end);
         vorn_register_functions(nullptr, table.data(), compiler_globals.function_table, MODULE_TEMPORARY);
     }

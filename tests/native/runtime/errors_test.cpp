@@ -79,8 +79,7 @@ void fn_handler(vorn_execute_data* frame, vval* return_value) {
 }
 
 struct ErrorHandler : testing::Test {
-    static constexpr vorn_args<0> no_args = args(0);
-    const vorn_function_entry functions[2] = {function("test_handler", fn_handler, no_args), function_table_end};
+    const vorn_function_entry functions[2] = {function<"test_handler()">(fn_handler), function_table_end};
 
     void SetUp() override {
         vorn_register_functions(nullptr, functions, nullptr, MODULE_PERSISTENT);

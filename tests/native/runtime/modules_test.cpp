@@ -17,7 +17,6 @@ namespace {
 std::string happened; // what the hooks write
 
 void fn_nothing(vorn_execute_data*, vval*) {}
-constexpr auto args_none = args(0);
 
 vorn_module_entry* module_number(int number) {
     for (vorn_hash_bucket& bucket : vorn_each(&module_registry)) {
@@ -102,7 +101,7 @@ TEST_F(Modules, ThatDependOnOneAnotherStartInTheirOrder) {
 TEST_F(Modules, RefusedOnes) {
     const vorn_module_dep needs[] = {{"Absent", nullptr, nullptr, MODULE_DEP_REQUIRED}, {}};
     const vorn_module_dep hates[] = {{"First", nullptr, nullptr, MODULE_DEP_CONFLICTS}, {}};
-    const vorn_function_entry functions[] = {function("f", fn_nothing, args_none), function_table_end};
+    const vorn_function_entry functions[] = {function<"f()">(fn_nothing), function_table_end};
     vorn_module_entry first = module("First"), again = module("FIRST"), other = module("other");
     first.functions = other.functions = functions;
     ASSERT_TRUE(add(first));
@@ -140,7 +139,7 @@ TEST_F(Modules, RequestHooksRunInReverseAtTheEnd) {
 }
 
 TEST_F(Modules, LoadedByAScriptLeavesWithTheRequest) {
-    static const vorn_function_entry functions[] = {function("temporary_f", fn_nothing, args_none), function_table_end};
+    static const vorn_function_entry functions[] = {function<"temporary_f()">(fn_nothing), function_table_end};
     vorn_module_entry entry = module("temporary");
     entry.functions = functions;
     entry.type = MODULE_TEMPORARY;

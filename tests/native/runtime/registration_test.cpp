@@ -11,13 +11,6 @@ namespace {
 
 void fn_nothing(vorn_execute_data*, vval*) {}
 
-constexpr auto args_none = args(0);
-constexpr auto args_one = args(1, arg("a"));
-constexpr auto args_one_ref = args(1, arg("a").ref());
-constexpr auto args_two = args(2, arg("a"), arg("b"));
-constexpr auto args_typed = args_returning(VVAL_ARRAY, true, 1, arg("it").typed("?Traversable"),
-                                           arg("name").typed("Some\\Name"), arg("rest").ref().rest());
-
 vorn_function* find_function(std::string_view name) {
     return vorn_hash_str_find_ptr<vorn_function>(compiler_globals.function_table, name);
 }
@@ -36,8 +29,9 @@ struct Registration : testing::Test {
 } // namespace
 
 TEST_F(Registration, DescribesAFunction) {
-    const vorn_function_entry table[] = {function("Test_Typed", fn_nothing, args_typed),
-                                         function("test_plain", fn_nothing, args_two), function_table_end};
+    const vorn_function_entry table[] = {
+        function<"Test_Typed(?Traversable $it, Some\\Name $name=, &...$rest): ?array">(fn_nothing),
+        function<"test_plain($a, $b)">(fn_nothing), function_table_end};
     ASSERT_EQ(vorn_register_functions(nullptr, table, nullptr, MODULE_PERSISTENT), SUCCESS);
     vorn_function* typed = find_function("test_typed");
     ASSERT_TRUE(typed);
@@ -55,7 +49,7 @@ TEST_F(Registration, DescribesAFunction) {
     EXPECT_TRUE(info[0].type.allows_null());
     EXPECT_STREQ(info[1].type.class_name()->bytes, "Some\\Name");
     EXPECT_FALSE(info[1].type.allows_null());
-    EXPECT_EQ(find_function("test_plain")->common.arg_info, &args_two.info[1]); // the module's own table
+    EXPECT_EQ(find_function("test_plain")->common.arg_info, &table[1].arg_info[1]); // the module's own table
 
     vorn_unregister_functions(table, -1, nullptr);
     EXPECT_FALSE(find_function("test_typed"));
@@ -64,10 +58,11 @@ TEST_F(Registration, DescribesAFunction) {
 }
 
 TEST_F(Registration, DuplicatesLeaveNothingBehind) {
-    const vorn_function_entry first[] = {function("taken", fn_nothing, args_none), function_table_end};
+    const vorn_function_entry first[] = {function<"taken()">(fn_nothing), function_table_end};
     const vorn_function_entry second[] = {
-        function("fresh", fn_nothing, args_none), function("Taken", fn_nothing, args_typed),
-        function("other", fn_nothing, args_none), function("FRESH", fn_nothing, args_none), function_table_end};
+        function<"fresh()">(fn_nothing),
+        function<"Taken(?Traversable $it, Some\\Name $name=, &...$rest): ?array">(fn_nothing),
+        function<"other()">(fn_nothing), function<"FRESH()">(fn_nothing), function_table_end};
     ASSERT_EQ(vorn_register_functions(nullptr, first, nullptr, MODULE_PERSISTENT), SUCCESS);
     EXPECT_EQ(vorn_register_functions(nullptr, second, nullptr, MODULE_PERSISTENT), FAILURE);
     EXPECT_EQ(engine_take_errors(), "Function registration failed - duplicate name - Taken\n"
@@ -86,9 +81,11 @@ TEST_F(Registration, ReturnTypesThatNeedAClass) {
 
 TEST_F(Registration, FindsMagicMethods) {
     const vorn_function_entry methods[] = {
-        function("thing", fn_nothing, args_none), function("__get", fn_nothing, args_one),
-        function("__callStatic", fn_nothing, args_two, VORN_FN_PUBLIC | VORN_FN_STATIC),
-        function("__toString", fn_nothing, args_none, VORN_FN_DEPRECATED), function_table_end};
+        function<"thing()">(fn_nothing),
+        function<"__get($a)">(fn_nothing),
+        function<"__callStatic($a, $b)">(fn_nothing, VORN_FN_PUBLIC | VORN_FN_STATIC),
+        {"__toString", fn_nothing, nullptr, 0, VORN_FN_DEPRECATED},
+        function_table_end};
     vorn_class_entry* ce = make(methods);
     EXPECT_EQ(engine_take_errors(), "");
     ASSERT_TRUE(ce->constructor);
@@ -102,8 +99,8 @@ TEST_F(Registration, FindsMagicMethods) {
 }
 
 TEST_F(Registration, ConstructorByNameGivesWay) {
-    const vorn_function_entry methods[] = {function("Thing", fn_nothing, args_none),
-                                           function("__construct", fn_nothing, args_none), function_table_end};
+    const vorn_function_entry methods[] = {function<"Thing()">(fn_nothing), function<"__construct()">(fn_nothing),
+                                           function_table_end};
     EXPECT_STREQ(make(methods)->constructor->common.name->bytes, "__construct");
 }
 
@@ -113,26 +110,24 @@ TEST_F(Registration, ReportsWhatIsWrongWithMethods) {
         vorn_function_entry method;
         const char* errors;
     } cases[] = {
-        {function("f", fn_nothing, args_none, VORN_FN_FINAL),
+        {{"f", fn_nothing, nullptr, 0, VORN_FN_FINAL},
          "Invalid access level for Space\\Thing::f() - access must be exactly one of public, protected or private\n"},
-        {function("f", nullptr, args_none), "Method Space\\Thing::f() cannot be a NULL function\n"},
-        {function("f", nullptr, args_none, VORN_FN_PUBLIC | VORN_FN_STATIC | VORN_FN_ABSTRACT),
+        {function<"f()">(nullptr), "Method Space\\Thing::f() cannot be a NULL function\n"},
+        {function<"f()">(nullptr, VORN_FN_PUBLIC | VORN_FN_STATIC | VORN_FN_ABSTRACT),
          "Static function Space\\Thing::f() cannot be abstract\n"},
-        {function("__construct", fn_nothing, args_none, is_static),
+        {function<"__construct()">(fn_nothing, is_static),
          "Constructor Space\\Thing::__construct() cannot be static\n"},
-        {function("__destruct", fn_nothing, args_one), "Destructor Space\\Thing::__destruct() cannot take arguments\n"
-                                                       "Destructor Space\\Thing::__destruct() cannot take arguments\n"},
-        {function("__clone", fn_nothing, args_one), "Method Space\\Thing::__clone() cannot accept any arguments\n"},
-        {function("__clone", fn_nothing, args_none, is_static), "Space\\Thing::__clone() cannot be static\n"},
-        {function("__isSet", fn_nothing, args_two), "Method Space\\Thing::__isset() must take exactly 1 argument\n"},
-        {function("__get", fn_nothing, args_one_ref),
-         "Method Space\\Thing::__get() cannot take arguments by reference\n"},
-        {function("__call", fn_nothing, args_one), "Method Space\\Thing::__call() must take exactly 2 arguments\n"},
-        {function("__callstatic", fn_nothing, args_one),
-         "Method Space\\Thing::__callStatic() must take exactly 2 arguments\n"
-         "Method Space\\Thing::__callstatic() must be static\n"},
-        {function("__debugInfo", fn_nothing, args_one), "Method Space\\Thing::__debuginfo() cannot take arguments\n"},
-        {function("__unset", fn_nothing, args_one, is_static), "Method Space\\Thing::__unset() cannot be static\n"},
+        {function<"__destruct($a)">(fn_nothing), "Destructor Space\\Thing::__destruct() cannot take arguments\n"
+                                                 "Destructor Space\\Thing::__destruct() cannot take arguments\n"},
+        {function<"__clone($a)">(fn_nothing), "Method Space\\Thing::__clone() cannot accept any arguments\n"},
+        {function<"__clone()">(fn_nothing, is_static), "Space\\Thing::__clone() cannot be static\n"},
+        {function<"__isSet($a, $b)">(fn_nothing), "Method Space\\Thing::__isset() must take exactly 1 argument\n"},
+        {function<"__get(&$a)">(fn_nothing), "Method Space\\Thing::__get() cannot take arguments by reference\n"},
+        {function<"__call($a)">(fn_nothing), "Method Space\\Thing::__call() must take exactly 2 arguments\n"},
+        {function<"__callstatic($a)">(fn_nothing), "Method Space\\Thing::__callStatic() must take exactly 2 arguments\n"
+                                                   "Method Space\\Thing::__callstatic() must be static\n"},
+        {function<"__debugInfo($a)">(fn_nothing), "Method Space\\Thing::__debuginfo() cannot take arguments\n"},
+        {function<"__unset($a)">(fn_nothing, is_static), "Method Space\\Thing::__unset() cannot be static\n"},
     };
     for (const auto& c : cases) {
         const vorn_function_entry methods[] = {c.method, function_table_end};
@@ -142,17 +137,16 @@ TEST_F(Registration, ReportsWhatIsWrongWithMethods) {
 }
 
 TEST_F(Registration, AFailedTableLeavesTheClassWithoutMethods) {
-    const vorn_function_entry methods[] = {function("__construct", fn_nothing, args_none),
-                                           function("f", nullptr, args_none), function_table_end};
+    const vorn_function_entry methods[] = {function<"__construct()">(fn_nothing), function<"f()">(nullptr),
+                                           function_table_end};
     vorn_class_entry* ce = make(methods);
     EXPECT_EQ(ce->function_table.count, 0u);
     EXPECT_FALSE(ce->constructor);
 }
 
 TEST_F(Registration, InterfacesHaveNoBodies) {
-    const vorn_function_entry methods[] = {
-        function("a", nullptr, args_none, VORN_FN_PUBLIC | VORN_FN_ABSTRACT | VORN_FN_STATIC),
-        function("b", fn_nothing, args_none), function_table_end};
+    const vorn_function_entry methods[] = {function<"a()">(nullptr, VORN_FN_PUBLIC | VORN_FN_ABSTRACT | VORN_FN_STATIC),
+                                           function<"b()">(fn_nothing), function_table_end};
     vorn_class_entry* ce = make(methods, "Space\\Thing", vorn_register_internal_interface);
     EXPECT_EQ(engine_take_errors(), "Interface Space\\Thing cannot contain non abstract method b()\n");
     EXPECT_TRUE(ce->has(VORN_CLASS_INTERFACE) && ce->has(VORN_CLASS_IMPLICIT_ABSTRACT));
@@ -171,7 +165,8 @@ TEST_F(Registration, Aliases) {
 }
 
 TEST_F(Registration, DisabledFunctionsAndClasses) {
-    const vorn_function_entry table[] = {function("dangerous", fn_nothing, args_typed), function_table_end};
+    const vorn_function_entry table[] = {
+        function<"dangerous(?Traversable $it, Some\\Name $name=, &...$rest): ?array">(fn_nothing), function_table_end};
     vorn_register_functions(nullptr, table, nullptr, MODULE_PERSISTENT);
     EXPECT_EQ(vorn_disable_function("Dangerous", 9), FAILURE);
     ASSERT_EQ(vorn_disable_function("dangerous", 9), SUCCESS);
