@@ -34,10 +34,7 @@ vorn_array* current_section; // of a folder or a host; null: the settings for al
 bool in_special_section;
 bool has_per_dir_config, has_per_host_config;
 
-bool starts_with_ci(string_view text, string_view start) {
-    return text.size() >= start.size() && strncasecmp(text.data(), start.data(), start.size()) == 0;
-}
-bool equals_ci(string_view a, string_view b) { return a.size() == b.size() && starts_with_ci(a, b); }
+bool equals_ci(string_view a, string_view b) { return a.size() == b.size() && vorn_starts_with_ci(a, b); }
 
 char* keep(string_view text) { return pestrndup(text.data(), text.size(), true); }
 
@@ -70,8 +67,8 @@ string_view special_section_key(string_view name) {
 
 void begin_section(const vval* name, vorn_array* target) {
     string_view text = vorn_view(name->str);
-    bool is_host = starts_with_ci(text, "HOST");
-    in_special_section = is_host || starts_with_ci(text, "PATH");
+    bool is_host = vorn_starts_with_ci(text, "HOST");
+    in_special_section = is_host || vorn_starts_with_ci(text, "PATH");
     if (!in_special_section) return;
     (is_host ? has_per_host_config : has_per_dir_config) = true;
     std::string key{special_section_key(text)};

@@ -14,10 +14,6 @@ constexpr std::string_view white_space = " \t\n\v\f\r";
 bool equals_ci(std::string_view a, std::string_view b) {
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
-bool starts_with_ci(std::string_view text, std::string_view start) {
-    return equals_ci(text.substr(0, start.size()), start);
-}
-
 std::string_view name_of(const zovu_header& header) {
     std::string_view line{header.header, header.header_len};
     size_t colon = line.find(':');
@@ -131,7 +127,7 @@ int edit(int operation, const zovu_header_line& wanted) {
         return refuse(header.header, line[bad] ? "Header may not contain more than a single header, new line detected"
                                                : "Header may not contain NUL bytes");
 
-    if (starts_with_ci(line, "HTTP/")) {
+    if (vorn_starts_with_ci(line, "HTTP/")) {
         set_response_code(code_of(line));
         drop_status_line();
         zovu_globals.zovu_headers.http_status_line = header.header;
@@ -256,7 +252,7 @@ void zovu_free_header(zovu_header* header) { _efree(header->header); }
 
 char* zovu_get_default_content_type() {
     std::string_view type = zovu_globals.default_mimetype ? zovu_globals.default_mimetype : "text/html";
-    std::string_view set = starts_with_ci(type, "text/") ? charset() : std::string_view{};
+    std::string_view set = vorn_starts_with_ci(type, "text/") ? charset() : std::string_view{};
     char* text;
     vorn_spprintf(&text, 0, "%s%s%s", type.data(), set.empty() ? "" : "; charset=", set.empty() ? "" : set.data());
     return text;

@@ -507,14 +507,20 @@ int kiv_output_get_level() { return output_globals.active ? vorn_stack_count(&ou
 
 int kiv_output_get_contents(vval* value) {
     const kiv_output_handler* handler = output_globals.active;
-    if (!handler) return value->set_null(), FAILURE;
+    if (!handler) {
+        value->set_null();
+        return FAILURE;
+    }
     value->set_string(vorn_string_init_fast(handler->buffer.data, handler->buffer.used));
     return SUCCESS;
 }
 
 int kiv_output_get_length(vval* value) {
     const kiv_output_handler* handler = output_globals.active;
-    if (!handler) return value->set_null(), FAILURE;
+    if (!handler) {
+        value->set_null();
+        return FAILURE;
+    }
     value->set_long(static_cast<int64_t>(handler->buffer.used));
     return SUCCESS;
 }

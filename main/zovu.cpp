@@ -244,8 +244,8 @@ void zovu_terminate_process() {
 
 void zovu_add_request_header(const char* name, uint32_t name_length, char* value, uint32_t value_length, vval* target) {
     string_view given{name, name_length};
-    if (given == "CONTENT_TYPE") add_assoc_stringl_ex(target, "Content-Type", 12, value, value_length);
-    else if (given == "CONTENT_LENGTH") add_assoc_stringl_ex(target, "Content-Length", 14, value, value_length);
+    if (given == "CONTENT_TYPE") add_assoc_string(target, "Content-Type", {value, value_length});
+    else if (given == "CONTENT_LENGTH") add_assoc_string(target, "Content-Length", {value, value_length});
     if (given.size() <= 5 || !given.starts_with("HTTP_")) return;
 
     vorn_string* key = vorn_string_init(given.substr(5)); // "USER_AGENT" → "User-Agent"

@@ -223,6 +223,13 @@ inline vval* vorn_hash_str_update(vorn_array* table, std::string_view key, vval*
     return vorn_hash_str_update(table, key.data(), key.size(), value);
 }
 
+inline bool vorn_hash_str_exists(const vorn_array* table, std::string_view key) {
+    return vorn_hash_str_exists(table, key.data(), key.size());
+}
+inline int vorn_hash_str_del(vorn_array* table, std::string_view key) {
+    return vorn_hash_str_del(table, key.data(), key.size());
+}
+
 // Lookups that go through an indirect value; an undefined target counts as absent.
 inline vval* vorn_hash_through_indirect(vval* value) {
     if (!value || !value->is_indirect()) return value;

@@ -134,6 +134,17 @@ inline void convert_to_string(vval* v) {
     if (!v->is_string()) _convert_to_string(v);
 }
 
+// Makes the cell a reference, unless it is one: its value moves into a new reference, which the cell owns.
+VORN_INLINE vorn_reference* vval_make_reference(vval* cell) {
+    if (!cell->is_reference()) {
+        auto* reference = emalloc<vorn_reference>();
+        reference->gc = {1, VVAL_REFERENCE};
+        vval_move(&reference->val, cell);
+        cell->set_reference(reference);
+    }
+    return cell->ref;
+}
+
 inline uint8_t is_numeric_string(const char* text, size_t length, int64_t* integer, double* number, int mode = 0) {
     return static_cast<signed char>(*text) > '9' ? 0
                                                  : _is_numeric_string_ex(text, length, integer, number, mode, nullptr);
@@ -144,6 +155,11 @@ inline vorn_string* vorn_string_tolower(vorn_string* s) { return vorn_string_tol
 
 inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {
     return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->bytes, a->len, b->bytes, b->len) == 0);
+}
+
+// True when the text begins with the prefix, whatever the case of their ASCII letters.
+inline bool vorn_starts_with_ci(std::string_view text, std::string_view prefix) {
+    return vorn_binary_strncasecmp(text.data(), text.size(), prefix.data(), prefix.size(), prefix.size()) == 0;
 }
 
 // Finds a byte string; a single byte through memchr.

@@ -212,7 +212,7 @@ void construct_error_exception(Frame* frame, vval*) {
                                 "[ string $filename, [ long $lineno  [, Throwable $previous = NULL]]]]]])",
                                 constructed_class(frame, vorn_ce_error_exception));
     set_when_given(exception, message, code, previous);
-    vorn_update_property_long(vorn_ce_exception, &frame->This, "severity", 8, severity);
+    vorn_update_property_long(vorn_ce_exception, &frame->This, "severity", severity);
     if (filename) {
         throwable_set_string(exception, THROWABLE_FILE, vorn_string_copy(filename));
         throwable_set_long(exception, THROWABLE_LINE, line);

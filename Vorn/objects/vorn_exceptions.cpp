@@ -103,7 +103,7 @@ void make_text(vorn_object* exception) {
     vorn_class_entry* ce = exception->ce;
     vval object, text;
     object.set_object(exception);
-    vorn_call_method(&object, ce, &ce->magic_tostring, "__tostring", 10, &text, 0, nullptr, nullptr);
+    vorn_call_method(&object, ce, &ce->magic_tostring, "__tostring", &text);
     if (vorn_object* thrown = executor_globals.exception) {
         vorn_string* file = throwable_string(thrown, THROWABLE_FILE);
         report_to_error_callback(E_WARNING, unless_empty(file), line_of(thrown),
@@ -133,13 +133,13 @@ void register_root(vorn_class_entry** ce, const char* name) {
     *ce = vorn_register_class(name, vorn_throwable_methods);
     (*ce)->create_object = throwable_create_object;
     vorn_class_implements(*ce, 1, vorn_ce_throwable);
-    vorn_declare_property_string(*ce, "message", 7, "", VORN_FN_PROTECTED);
-    vorn_declare_property_string(*ce, "string", 6, "", VORN_FN_PRIVATE);
-    vorn_declare_property_long(*ce, "code", 4, 0, VORN_FN_PROTECTED);
-    vorn_declare_property_null(*ce, "file", 4, VORN_FN_PROTECTED);
-    vorn_declare_property_null(*ce, "line", 4, VORN_FN_PROTECTED);
-    vorn_declare_property_null(*ce, "trace", 5, VORN_FN_PRIVATE);
-    vorn_declare_property_null(*ce, "previous", 8, VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "message", made(&vval::set_empty_string), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "string", made(&vval::set_empty_string), VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "code", made(&vval::set_long, 0), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "file", made(&vval::set_null), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "line", made(&vval::set_null), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "trace", made(&vval::set_null), VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "previous", made(&vval::set_null), VORN_FN_PRIVATE);
 }
 
 } // namespace
@@ -156,7 +156,7 @@ void vorn_register_throwables() {
     register_root(&vorn_ce_exception, "Exception");
     vorn_ce_error_exception = vorn_register_class("ErrorException", vorn_error_exception_methods, vorn_ce_exception);
     vorn_ce_error_exception->create_object = error_exception_create_object;
-    vorn_declare_property_long(vorn_ce_error_exception, "severity", 8, E_ERROR, VORN_FN_PROTECTED);
+    vorn_declare_property(vorn_ce_error_exception, "severity", made(&vval::set_long, E_ERROR), VORN_FN_PROTECTED);
 
     register_root(&vorn_ce_error, "Error");
     vorn_ce_compile_error = vorn_register_class("CompileError", nullptr, vorn_ce_error);
@@ -205,7 +205,7 @@ vorn_object* vorn_throw_error_exception(vorn_class_entry* ce, const char* messag
     vorn_object* exception = vorn_throw_exception(ce, message, code);
     vval object;
     object.set_object(exception);
-    vorn_update_property_long(vorn_ce_error_exception, &object, "severity", 8, severity);
+    vorn_update_property_long(vorn_ce_error_exception, &object, "severity", severity);
     return exception;
 }
 

@@ -197,7 +197,7 @@ bool drain(vorn_generator* generator, vorn_generator* asked) {
 
 // An exception comes out of the yield where the entered frame stands: the given one, the pending one, or the news that
 // the delegate has died.
-VM_COLD void throw_at_yield(vorn_generator* generator, vval* thrown) {
+VORN_COLD void throw_at_yield(vorn_generator* generator, vval* thrown) {
     Frame* frame = generator->execute_data;
     --frame->opline;
     generator->flags &= ~GEN_ABANDONED;
@@ -210,7 +210,7 @@ VM_COLD void throw_at_yield(vorn_generator* generator, vval* thrown) {
 }
 
 // Runs the frame up to its next yield or its end.
-VM_INLINE void run(vorn_generator* generator, vorn_generator* asked, bool throws, vval* thrown) {
+VORN_INLINE void run(vorn_generator* generator, vorn_generator* asked, bool throws, vval* thrown) {
     Frame* caller = enter(generator, asked);
     if (generator->frozen_call_stack) vorn_generator_restore_call_stack(generator);
     generator->flags |= GEN_RUNNING;

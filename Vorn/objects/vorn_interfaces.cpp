@@ -197,7 +197,7 @@ vorn_iterator* vorn_user_it_create(vorn_class_entry* ce, vval* object, int by_re
 
 void vorn_user_it_new_iterator(vorn_class_entry* ce, vval* object, vval* result) {
     if (!ce) ce = object->obj->ce;
-    vorn_call_method(object, ce, &ce->iterator_methods->get_iterator, "getiterator", 11, result, 0, nullptr, nullptr);
+    vorn_call_method(object, ce, &ce->iterator_methods->get_iterator, "getiterator", result);
 }
 
 vorn_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* ce, vval* object, int by_reference) {
@@ -300,7 +300,7 @@ extern "C" {
 int vorn_user_serialize(vval* object, unsigned char** buffer, size_t* length, vorn_serialize_data*) {
     vorn_class_entry* ce = object->obj->ce;
     vval made;
-    vorn_call_method(object, ce, &ce->serialize_method, "serialize", 9, &made, 0, nullptr, nullptr);
+    vorn_call_method(object, ce, &ce->serialize_method, "serialize", &made);
     int done = FAILURE;
     if (made.is_string() && !executor_globals.exception) {
         *buffer = reinterpret_cast<unsigned char*>(_estrndup(made.str->bytes, made.str->len));
@@ -318,7 +318,7 @@ int vorn_user_unserialize(vval* object, vorn_class_entry* ce, const unsigned cha
     if (object_init_ex(object, ce) != SUCCESS) return FAILURE;
     vval text;
     text.set_new_string(vorn_string_init(reinterpret_cast<const char*>(buffer), length));
-    vorn_call_method(object, ce, &ce->unserialize_method, "unserialize", 11, nullptr, 1, &text, nullptr);
+    vorn_call_method(object, ce, &ce->unserialize_method, "unserialize", nullptr, &text);
     vval_release(&text);
     return executor_globals.exception ? FAILURE : SUCCESS;
 }

@@ -65,3 +65,9 @@ int vorn_class_unserialize_deny(vval* object, vorn_class_entry* ce, const unsign
 vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_function** cache, const char* name, size_t length,
                        vval* result, int argument_count, vval* arg1, vval* arg2);
 }
+
+// The same with the name as a view, and as many arguments as are given.
+inline vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_function** cache, std::string_view name,
+                              vval* result, vval* arg1 = nullptr, vval* arg2 = nullptr) {
+    return vorn_call_method(object, ce, cache, name.data(), name.size(), result, !!arg1 + !!arg2, arg1, arg2);
+}

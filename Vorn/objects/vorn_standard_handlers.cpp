@@ -40,7 +40,7 @@ int compare_slots(vorn_object* a, vorn_object* b) {
     thrown.set_object(executor_globals.exception);
     vval_hold(&thrown);
     vorn_clear_exception(); // the report names the line again
-    vval* message = vorn_read_property(thrown.obj->ce, &thrown, "message", 7, true, &scratch);
+    vval* message = vorn_read_property(thrown.obj->ce, &thrown, "message", true, &scratch);
     vorn_error_noreturn(E_ERROR, "Method %s::__toString() must not throw an exception, caught %s: %s", ce->name->bytes,
                         thrown.obj->ce->name->bytes, message->is_string() ? message->str->bytes : "");
 }

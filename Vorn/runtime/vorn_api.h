@@ -166,29 +166,15 @@ inline vorn_class_entry* vorn_register_interface(std::string_view name, const vo
     return vorn_register_internal_interface(&ce);
 }
 
-// The first line of a function without parameters; false when it was given some, which is reported.
-inline bool vorn_parse_no_parameters(vorn_execute_data* frame) { return read_args(frame); }
-
 // A cell made by one of its setters: made(&vval::set_long, 5).
 template <class... T> inline vval made(void (vval::*set)(T...), std::type_identity_t<T>... argument) {
-    vval value;
+    vval value{};
     (value.*set)(argument...);
     return value;
 }
 
 // A new empty array in the cell.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }
-
-// Makes the cell a reference, if it isn't one: the value moves into it.
-inline vorn_reference* vval_make_reference(vval* cell) {
-    if (!cell->is_reference()) {
-        auto* reference = emalloc<vorn_reference>();
-        reference->gc = {1, VVAL_REFERENCE};
-        vval_move(&reference->val, cell);
-        cell->set_reference(reference);
-    }
-    return cell->ref;
-}
 
 // Keys written as text: add_assoc_long(cell, "line", 12).
 inline int add_assoc_long(vval* a, std::string_view key, int64_t n) {
@@ -209,4 +195,22 @@ inline int add_assoc_string(vval* a, std::string_view key, std::string_view text
 }
 inline int add_assoc_vval(vval* a, std::string_view key, vval* v) {
     return add_assoc_vval_ex(a, key.data(), key.size(), v);
+}
+
+// The functions on properties that built-in code needs, with names as views. Each behaves like the one above.
+inline int add_property_string(vval* object, std::string_view name, std::string_view text) {
+    return add_property_stringl_ex(object, name.data(), name.size(), text.data(), text.size());
+}
+inline int add_property_resource(vval* object, std::string_view name, vorn_resource* resource) {
+    return add_property_resource_ex(object, name.data(), name.size(), resource);
+}
+inline int vorn_declare_property(vorn_class_entry* ce, std::string_view name, vval value, uint32_t flags) {
+    return vorn_declare_property(ce, name.data(), name.size(), &value, flags);
+}
+inline void vorn_update_property_long(vorn_class_entry* scope, vval* object, std::string_view name, int64_t value) {
+    vorn_update_property_long(scope, object, name.data(), name.size(), value);
+}
+inline vval* vorn_read_property(vorn_class_entry* scope, vval* object, std::string_view name, bool silent,
+                                vval* result) {
+    return vorn_read_property(scope, object, name.data(), name.size(), silent, result);
 }

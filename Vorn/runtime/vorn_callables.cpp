@@ -435,7 +435,8 @@ int vorn_fcall_info_args_ex(vorn_fcall_info* call, vorn_function* function, vval
         if (value->is_undef()) continue;
         vval_copy(param, value);
         ++n;
-        if (function && !value->is_reference() && vorn_arg_mode(function, n) != SEND_BY_VALUE) vm_make_reference(param);
+        if (function && !value->is_reference() && vorn_arg_mode(function, n) != SEND_BY_VALUE)
+            vval_make_reference(param);
         ++param;
     }
     call->param_count = n;

@@ -8,9 +8,9 @@
 
 namespace {
 
-VM_INLINE vval* argument_slot(Frame* f, Next op) { return f->call->slot(op->result); }
+VORN_INLINE vval* argument_slot(Frame* f, Next op) { return f->call->slot(op->result); }
 
-VM_INLINE uint32_t mode_of(Frame* f, Next op, bool quick) {
+VORN_INLINE uint32_t mode_of(Frame* f, Next op, bool quick) {
     return quick ? vorn_quick_arg_mode(f->call->func, op->op2) : vorn_arg_mode(f->call->func, op->op2);
 }
 
@@ -18,7 +18,7 @@ VM_INLINE uint32_t mode_of(Frame* f, Next op, bool quick) {
 
 struct SendVal {
     template <Kind A>
-    requires(A == Kind::Const || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Const || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
         if constexpr (A == Kind::Const) vval_copy(argument_slot(f, op), value);
         else vval_move(argument_slot(f, op), value);
@@ -27,7 +27,7 @@ struct SendVal {
 };
 
 struct SendValSimple { // a literal that isn't counted
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval_move(argument_slot(f, op), operand1<Kind::Const>(f, op));
         return op + 1;
     }
@@ -35,11 +35,11 @@ struct SendValSimple { // a literal that isn't counted
 
 struct SendValEx {
     template <Kind A, int Quick>
-    requires(A == Kind::Const || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Const || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(mode_of(f, op, Quick) == SEND_BY_REFERENCE)) return detour<refuse<A>>(f, op);
         return SendVal::run<A>(f, op);
     }
-    template <Kind A> static VM_COLD Next refuse(Frame* f, Next op) {
+    template <Kind A> static VORN_COLD Next refuse(Frame* f, Next op) {
         vorn_throw_error(nullptr, "Cannot pass parameter %d by reference", static_cast<int>(op->op2));
         free_operand<A>(operand1<A>(f, op));
         argument_slot(f, op)->set_undef();
@@ -47,12 +47,12 @@ struct SendValEx {
     }
 };
 struct SendValExSimple {
-    static VM_INLINE Next run(Frame* f, Next op) { return SendValEx::run<Kind::Const, 1>(f, op); }
+    static VORN_INLINE Next run(Frame* f, Next op) { return SendValEx::run<Kind::Const, 1>(f, op); }
 };
 
 struct SendVar {
     template <Kind A>
-    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *value = operand1<A>(f, op), *arg = argument_slot(f, op);
         if constexpr (A == Kind::Cv) {
             if (VORN_UNLIKELY(value->is_undef())) return detour<general>(f, op);
@@ -63,7 +63,7 @@ struct SendVar {
         }
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* value = defined_at(f, op->op1_type, f->slot(op->op1), op->op1);
         vm_take_at(argument_slot(f, op), op->op1_type, value);
         return resume_after(f);
@@ -72,7 +72,7 @@ struct SendVar {
 
 struct SendVarSimple { // neither undefined nor a reference
     template <Kind A>
-    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
         if constexpr (A == Kind::Cv) vval_copy(argument_slot(f, op), value);
         else vval_move(argument_slot(f, op), value);
@@ -82,22 +82,22 @@ struct SendVarSimple { // neither undefined nor a reference
 
 struct SendRef {
     template <Kind A>
-    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* variable = operand1<A>(f, op);
         if (A != Kind::Cv || !variable->is_reference()) return detour<general<A>>(f, op);
         vval_copy(argument_slot(f, op), variable);
         return op + 1;
     }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *cell = vval_follow(operand), *arg = argument_slot(f, op);
         if (A != Kind::Cv && VORN_UNLIKELY(cell->is_error() || cell == &executor_globals.null_value)) {
             arg->set_null();
-            vm_make_reference(arg);
+            vval_make_reference(arg);
             return op + 1;
         }
         if (!cell->is_reference()) {
             if (cell->is_undef()) cell->set_null();
-            vm_make_reference(cell);
+            vval_make_reference(cell);
         }
         vval_copy(arg, cell);
         if constexpr (A != Kind::Cv)
@@ -108,28 +108,28 @@ struct SendRef {
 
 struct SendVarEx {
     template <Kind A, int Quick>
-    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(mode_of(f, op, Quick))) return SendRef::run<A>(f, op);
         return SendVar::run<A>(f, op);
     }
 };
 struct SendVarExSimple {
     template <Kind A>
-    requires(A == Kind::Cv || is_tmpvar(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A == Kind::Cv || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(mode_of(f, op, true))) return SendRef::run<A>(f, op);
         return SendVarSimple::run<A>(f, op);
     }
 };
 
-VM_COLD Next only_variables(Frame* f, Next op) {
+VORN_COLD Next only_variables(Frame* f, Next op) {
     vval* arg = argument_slot(f, op);
     vorn_error(E_NOTICE, "Only variables should be passed by reference");
-    vm_make_reference(arg);
+    vval_make_reference(arg);
     return resume_after(f);
 }
 
 struct SendVarNoRef {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval *value = f->slot(op->op1), *arg = argument_slot(f, op);
         vval_move(arg, value);
         return VORN_LIKELY(arg->is_reference()) ? op + 1 : detour<only_variables>(f, op);
@@ -137,7 +137,7 @@ struct SendVarNoRef {
 };
 
 struct SendVarNoRefEx {
-    template <int Quick> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Quick> static VORN_INLINE Next run(Frame* f, Next op) {
         uint32_t mode = mode_of(f, op, Quick);
         if (VORN_LIKELY(!mode)) return SendVar::run<Kind::Tmp>(f, op);
         vval* arg = argument_slot(f, op);
@@ -147,7 +147,7 @@ struct SendVarNoRefEx {
 };
 
 struct CheckFuncArg {
-    template <int Quick> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Quick> static VORN_INLINE Next run(Frame* f, Next op) {
         if (mode_of(f, op, Quick)) f->call->add(FRAME_SEND_BY_REF);
         else f->call->drop(FRAME_SEND_BY_REF);
         return op + 1;
@@ -155,7 +155,7 @@ struct CheckFuncArg {
 };
 
 struct SendFuncArg {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         if (f->call->has(FRAME_SEND_BY_REF)) return SendRef::run<Kind::Tmp>(f, op);
         return SendVar::run<Kind::Tmp>(f, op);
     }
@@ -176,7 +176,7 @@ struct SendUser {
         vval_copy_deref(arg, defined<A>(f, operand, op->op1));
         if (VORN_UNLIKELY(vorn_arg_mode(f->call->func, op->op2) == SEND_BY_REFERENCE)) {
             report_value_for_reference(f->call->func, op->op2);
-            vm_make_reference(arg);
+            vval_make_reference(arg);
         }
         free_operand<A>(operand);
         return resume_after(f);
@@ -254,11 +254,11 @@ struct SendUnpack {
             } else if (b.val.is_reference()) {
                 vval_copy(arg, &b.val);
             } else if (variable) {
-                vm_make_reference(&b.val);
+                vval_make_reference(&b.val);
                 vval_copy(arg, &b.val);
             } else {
                 vval_copy(arg, &b.val);
-                vm_make_reference(arg);
+                vval_make_reference(arg);
             }
         }
     }
@@ -287,7 +287,7 @@ struct SendUnpack {
                            "Cannot pass by-reference argument %d of %s%s%s() by unpacking a Traversable, passing "
                            "by-value instead",
                            static_cast<int>(n), class_name, separator, name_of(f->call->func));
-                vm_make_reference(f->call->arg(n));
+                vval_make_reference(f->call->arg(n));
             }
             if (!has_exception()) funcs->move_forward(iter);
         }

@@ -8,7 +8,7 @@ namespace {
 using BinaryFunction = int (*)(vval* result, vval* op1, vval* op2);
 
 // The slow part of every operator: undefined variables are reported, the operator's function does the rest.
-template <BinaryFunction Function, Kind A, Kind B> VM_COLD Next general(Frame* f, Next op) {
+template <BinaryFunction Function, Kind A, Kind B> VORN_COLD Next general(Frame* f, Next op) {
     auto [a, b] = defined_operands<A, B>(f, op);
     Function(result(f, op), a, b);
     free_operand<A>(operand1<A>(f, op));
@@ -45,7 +45,8 @@ struct Times {
 // Integers and doubles in any mix.
 template <class O> struct Arithmetic {
     template <Kind A, Kind B, class Then = Alone>
-    requires(taken(A) && taken(B) && (!O::commutative || ordered(A, B))) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B) && (!O::commutative || ordered(A, B))) static VORN_INLINE Next
+        run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (VORN_LIKELY(a->is_long() && b->is_long())) {
             int64_t n;
@@ -59,7 +60,7 @@ template <class O> struct Arithmetic {
 
 struct Divide {
     template <Kind A, Kind B, class Then = Alone>
-    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         double x, y;
         if (a->is_long() && b->is_long()) {
@@ -77,16 +78,16 @@ struct Divide {
 enum class Known { LongNoOverflow, Long, Double };
 template <class O, Known T> struct TypedArithmetic {
     template <Kind A, Kind B>
-    requires(taken(A) && taken(B) && A != Kind::Const) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B) && A != Kind::Const) static VORN_INLINE Next run(Frame* f, Next op) {
         return compute<A, B>(f, op);
     }
     template <Kind A, Kind B>
-    requires(A == Kind::Const && taken(B) && B != Kind::Const && std::is_same_v<O, Minus>) static VM_INLINE Next
+    requires(A == Kind::Const && taken(B) && B != Kind::Const && std::is_same_v<O, Minus>) static VORN_INLINE Next
         run(Frame* f, Next op) {
         return compute<A, B>(f, op);
     }
 
-    template <Kind A, Kind B> static VM_INLINE Next compute(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_INLINE Next compute(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
         int64_t n; // not the result cell's: it may be an operand
         if (T == Known::Double) r->set_double(O::on_doubles(a->dbl, b->dbl));
@@ -120,7 +121,7 @@ template <BinaryFunction Function, class Operator> struct Bitwise {
 
 template <class O, bool Commutative = false> struct OnLongs {
     template <Kind A, Kind B, class Then = Alone>
-    requires(taken(A) && taken(B) && (!Commutative || ordered(A, B))) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B) && (!Commutative || ordered(A, B))) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (VORN_LIKELY(a->is_long() && b->is_long() && O::takes(b->num)))
             return Then::take(f, op, O::of(a->num, b->num));
@@ -141,13 +142,13 @@ template <BinaryFunction Function, bool Commutative = false> struct Called {
 
 struct BitNot {
     template <Kind A>
-    requires(taken(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* a = operand1<A>(f, op);
         if (VORN_UNLIKELY(a->tag_word != VVAL_LONG)) return detour<general<A>>(f, op);
         result(f, op)->set_long(~a->num);
         return op + 1;
     }
-    template <Kind A> static VM_COLD Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_COLD Next general(Frame* f, Next op) {
         vval* a = operand1<A>(f, op);
         bitwise_not_function(result(f, op), defined<A>(f, a, op->op1));
         free_operand<A>(a);

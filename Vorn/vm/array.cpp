@@ -41,7 +41,7 @@ void add(Frame* f, Next op, vorn_array* array) {
 }
 
 // Stores what needs no look, no report and no further holder but the element's. False: a case for add().
-VM_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool owned, const vval* name) {
+VORN_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool owned, const vval* name) {
     bool plain = !(op->extended_value & BY_REFERENCE) && !value->is_reference() && !value->is_undef();
     if (VORN_UNLIKELY(!plain)) return false;
     vval* cell = name ? vm_next_by_name(array, name->str) : vorn_hash_next_of_list(array);
@@ -54,7 +54,7 @@ VM_INLINE bool add_plainly(Next op, vorn_array* array, const vval* value, bool o
 struct Init {
     template <Kind A, Kind B>
     requires(A != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vorn_array* array = vorn_new_array(op->extended_value >> SIZE_SHIFT);
         result(f, op)->set_new_array(array);
         const vval *key = operand_at(f, op, op->op2_type, op->op2), *name = nullptr;
@@ -70,7 +70,7 @@ struct Init {
 
 struct Add {
     template <Kind A, Kind B>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::None || B == Kind::Const) {
             const vval* name = nullptr;
             if constexpr (B == Kind::Const) name = operand2<B>(f, op);
@@ -80,7 +80,7 @@ struct Add {
         }
         return detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         add(f, op, result(f, op)->arr);
         return resume_after(f);
     }
@@ -127,7 +127,7 @@ bool count_object(vval* object, int64_t* count) {
         if (get_count(object, count) == SUCCESS) return true;
     if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
     vval answer;
-    vorn_call_method(object, nullptr, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
+    vorn_call_method(object, nullptr, nullptr, "count", &answer);
     *count = vval_get_long(&answer);
     vval_release(&answer);
     return true;
@@ -135,7 +135,7 @@ bool count_object(vval* object, int64_t* count) {
 
 struct Count {
     template <Kind A>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         // Only tables with indirect elements have more buckets than elements that count.
         bool plain = value->is_array() && !(value->arr->flags & HASH_FLAG_HAS_EMPTY_IND) &&
@@ -144,7 +144,7 @@ struct Count {
         result(f, op)->set_long(value->arr->count);
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* operand = operand_at(f, op, op->op1_type, op->op1);
         vval held; // the object's method may change the variable
         vval_copy_deref(&held, defined_at(f, op->op1_type, operand, op->op1));

@@ -15,7 +15,7 @@ void vm_store_in_object(vval* cell, vval* value, vval* result) {
 
 // Binds the target to the value's variable; both hold one reference then.
 static void bind_reference(vval* target, vval* value, vval* result) {
-    if (!value->is_reference()) vm_make_reference(value);
+    vval_make_reference(value);
     if (result) vval_copy(result, value);
     if (target == value) return;
     vval bound;
@@ -28,7 +28,7 @@ namespace {
 struct Assign {
     static constexpr bool distinct = true;
     template <Kind A, Kind B, int Used>
-    requires((A == Kind::Cv || A == Kind::Var) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires((A == Kind::Cv || A == Kind::Var) && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A == Kind::Cv) {
             vval *target = f->slot(op->op1), *value = operand2<B>(f, op);
             if (VORN_LIKELY(is_plain<B>(value) && vm_make_way(target))) {
@@ -39,7 +39,7 @@ struct Assign {
         }
         return detour<general<A, B, Used>>(f, op);
     }
-    template <Kind A, Kind B, int Used> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B, int Used> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *value = operand2<B>(f, op), *to = Used ? result(f, op) : nullptr, fresh;
         if constexpr (B == Kind::Cv) {
             if (VORN_UNLIKELY(value->is_undef())) return undefined(f, op, to);
@@ -58,7 +58,7 @@ struct Assign {
         return resume_after(f);
     }
     // The notice may run script code that moves or frees the target.
-    static VM_COLD Next undefined(Frame* f, Next op, vval* to) {
+    static VORN_COLD Next undefined(Frame* f, Next op, vval* to) {
         vm_place place(f, op);
         place.second();
         vval *target = place.cell(), null;
@@ -101,7 +101,7 @@ struct AssignRef {
         return resume_after(f);
     }
     // A function gave a value, no reference. The notice may run script code that moves or frees the target.
-    static VM_COLD Next by_value(Frame* f, Next op, vval* value) {
+    static VORN_COLD Next by_value(Frame* f, Next op, vval* value) {
         vval fresh, *to = vm_wanted_result(f, op);
         vm_take<Kind::Var>(&fresh, value);
         value->set_undef();
@@ -118,7 +118,7 @@ struct AssignRef {
         place.finish(to);
         return resume_after(f);
     }
-    static VM_COLD Next fail(Frame* f, Next op, vval* owned) {
+    static VORN_COLD Next fail(Frame* f, Next op, vval* owned) {
         if (owned) vval_release_nogc(owned);
         if (op->result_type & OPERAND_TMPVAR) result(f, op)->set_undef();
         return vm_rethrow(f);
@@ -128,19 +128,19 @@ struct AssignRef {
 struct QmAssign {
     static constexpr bool distinct = true;
     template <Kind A, class Then = Alone>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
         if (VORN_UNLIKELY(!is_plain<A>(value))) return detour<general>(f, op);
         return Then::take(f, op, vm_cell_value<is_tmpvar(A)>{value});
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vm_take_at(result(f, op), op->op1_type, defined_at(f, op->op1_type, f->slot(op->op1), op->op1));
         return resume_after(f);
     }
 };
 struct QmAssignPlain { // surely not counted
     template <Kind A>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval_move(result(f, op), operand1<A>(f, op));
         return op + 1;
     }

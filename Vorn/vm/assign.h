@@ -5,7 +5,7 @@
 
 // The value in its place: with a holder more for constants and compiled variables, taken over from temporaries. A
 // variable's reference is unwrapped.
-template <Kind K> VM_INLINE void vm_take(vval* target, vval* value) {
+template <Kind K> VORN_INLINE void vm_take(vval* target, vval* value) {
     if constexpr (K == Kind::Const || K == Kind::Cv) {
         vval_copy(target, value);
     } else if constexpr (K == Kind::Tmp) {
@@ -21,17 +21,17 @@ template <Kind K> VM_INLINE void vm_take(vval* target, vval* value) {
 }
 
 // An object that takes values itself when its variable is assigned to.
-VM_INLINE bool vm_takes_values(const vval* cell) {
+VORN_INLINE bool vm_takes_values(const vval* cell) {
     return cell->is_object() && VORN_UNLIKELY(cell->obj->handlers->set_value != nullptr);
 }
 
 // Lets go of the cell's value, to be overwritten at once. False, with nothing done, where that takes a call.
-VM_INLINE bool vm_make_way(vval* cell) {
+VORN_INLINE bool vm_make_way(vval* cell) {
     if (VORN_LIKELY(!cell->is_counted())) return true;
     return !cell->is_reference() && !vm_takes_values(cell) && vm_drop_quietly(cell->counted);
 }
 
-VM_COLD void vm_store_in_object(vval* cell, vval* value, vval* result);
+VORN_COLD void vm_store_in_object(vval* cell, vval* value, vval* result);
 
 // Stores a value, whose holder moves in, as `=` does: through references, by way of objects that take values
 // themselves. The new value and the result, if any, are there before the old one goes: its destructor may take the cell

@@ -4,19 +4,19 @@
 namespace {
 
 struct Jmp {
-    static VM_INLINE Next run(Frame* f, Next op) { return jump(f, op, op->op1); }
+    static VORN_INLINE Next run(Frame* f, Next op) { return jump(f, op, op->op1); }
 };
 struct JmpForward {
-    static VM_INLINE Next run(Frame*, Next op) { return jump_target(op, op->op1); }
+    static VORN_INLINE Next run(Frame*, Next op) { return jump_target(op, op->op1); }
 };
 
 // What becomes of a truth value: a jump, a result, or both.
 enum class On { False, True, Both, FalseEx, TrueEx, Bool, Not };
 
-template <On O> VM_INLINE void keep_truth(Frame* f, Next op, bool truth) {
+template <On O> VORN_INLINE void keep_truth(Frame* f, Next op, bool truth) {
     if constexpr (O >= On::FalseEx) result(f, op)->set_bool(truth != (O == On::Not));
 }
-template <On O> VM_INLINE Next follow(Frame* f, Next op, bool truth) {
+template <On O> VORN_INLINE Next follow(Frame* f, Next op, bool truth) {
     keep_truth<O>(f, op, truth);
     if constexpr (O >= On::Bool) return op + 1;
     if constexpr (O == On::Both) return jump(f, op, truth ? op->extended_value : op->op2);
@@ -31,14 +31,14 @@ struct Decides {
 
 template <On O> struct Test {
     template <Kind A, class Then = Alone>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
         bool truth;
         if (VORN_UNLIKELY(!vm_see_truth(value, &truth))) return detour<general<A>>(f, op);
         if (is_tmpvar(A) && !vm_drop_temporary(value)) return detour<general<A>>(f, op);
         return is_alone<Then> ? follow<O>(f, op, truth) : vm_decide(f, op, truth);
     }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* value = operand1<A>(f, op);
         bool truth = vorn_is_true(defined<A>(f, value, op->op1));
         free_operand<A>(value);
@@ -49,7 +49,7 @@ template <On O> struct Test {
 };
 
 // Hands a tested operand on as the result; a variable's reference is unwrapped.
-template <Kind A> VM_INLINE void keep(Frame* f, Next op, vval* operand) {
+template <Kind A> VORN_INLINE void keep(Frame* f, Next op, vval* operand) {
     if constexpr (is_tmpvar(A)) vm_take<Kind::Var>(result(f, op), operand);
     else vval_copy_deref(result(f, op), operand);
 }
@@ -76,7 +76,7 @@ struct JmpSet {
 
 struct Coalesce {
     template <Kind A>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         if (value->tag > VVAL_NULL) {
             keep<A>(f, op, operand);
@@ -85,7 +85,7 @@ struct Coalesce {
         if (is_tmpvar(A) && operand->is_counted()) return detour<drop>(f, op);
         return op + 1;
     }
-    static VM_COLD Next drop(Frame* f, Next op) {
+    static VORN_COLD Next drop(Frame* f, Next op) {
         vval_release_nogc(f->slot(op->op1));
         return resume_after(f);
     }

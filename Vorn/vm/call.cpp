@@ -8,7 +8,7 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/objects/vorn_generators.h"
 
-VM_COLD Next vm_rethrow(Frame* f) {
+VORN_COLD Next vm_rethrow(Frame* f) {
     if (f->opline->opcode != VORN_HANDLE_EXCEPTION) {
         executor_globals.instruction_before_exception = f->opline;
         f->opline = executor_globals.exception_instructions;
@@ -18,7 +18,7 @@ VM_COLD Next vm_rethrow(Frame* f) {
 
 namespace {
 
-VM_INLINE Next after_call(Frame* caller) { return has_exception() ? vm_rethrow(caller) : caller->opline + 1; }
+VORN_INLINE Next after_call(Frame* caller) { return has_exception() ? vm_rethrow(caller) : caller->opline + 1; }
 
 void release_extra_args(Frame* f) {
     if (!f->has(FRAME_EXTRA_ARGS)) return;
@@ -100,19 +100,19 @@ namespace {
 
 // ---- native functions ----
 
-VM_SLOW bool check_native_args(Frame* call) {
+VORN_NOINLINE bool check_native_args(Frame* call) {
     for (uint32_t n = 1; n <= call->num_args(); ++n)
         if (!vorn_check_internal_arg_type(call->func, n, call->arg(n))) return false;
     return true;
 }
 
 // Everything between an unlinked call of a native function and the next instruction.
-template <bool Used> VM_INLINE vval* native_result(Frame* f, Next op, Frame* call) {
+template <bool Used> VORN_INLINE vval* native_result(Frame* f, Next op, Frame* call) {
     vval* ret = Used ? result(f, op) : &call->native_result;
     ret->set_null();
     return ret;
 }
-template <bool Used> VM_INLINE Next finish_native(Frame* f, Next op, Frame* call) {
+template <bool Used> VORN_INLINE Next finish_native(Frame* f, Next op, Frame* call) {
     executor_globals.current_execute_data = f;
     release_args(call);
     if constexpr (!Used) vval_release(&call->native_result);
@@ -125,14 +125,14 @@ template <bool Used> VM_INLINE Next finish_native(Frame* f, Next op, Frame* call
 }
 
 // The call is refused, an exception is pending: nothing of it stays.
-template <bool Used> VM_COLD Next refuse(Frame* f, Next op, Frame* call) {
+template <bool Used> VORN_COLD Next refuse(Frame* f, Next op, Frame* call) {
     executor_globals.current_execute_data = f;
     vm_discard_call(call);
     if constexpr (Used) result(f, op)->set_undef();
     return vm_rethrow(f);
 }
 
-template <bool Used> VM_INLINE vval* user_result(Frame* f, Next op) {
+template <bool Used> VORN_INLINE vval* user_result(Frame* f, Next op) {
     if constexpr (!Used) return nullptr;
     vval* ret = result(f, op);
     ret->set_null();
@@ -144,7 +144,7 @@ template <bool Used> Next enter_user(Frame* f, Next op, Frame* call) {
 }
 
 struct DoIcall {
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Used> static VORN_INLINE Next run(Frame* f, Next op) {
         Frame* call = unlink_call(f, op);
         executor_globals.current_execute_data = call;
         call->func->internal.handler(call, native_result<Used>(f, op, call));
@@ -153,7 +153,7 @@ struct DoIcall {
 };
 
 // True when the function may be called now; the deprecation's notice may throw.
-VM_COLD bool admit(vorn_function* function) {
+VORN_COLD bool admit(vorn_function* function) {
     auto [class_name, separator] = prefix_of(function);
     if (function->has(VORN_FN_ABSTRACT)) {
         vorn_throw_error(nullptr, "Cannot call abstract method %s::%s()", class_name, name_of(function));
@@ -163,7 +163,7 @@ VM_COLD bool admit(vorn_function* function) {
     return !executor_globals.exception;
 }
 
-template <bool Used> VM_INLINE Next call_native(Frame* f, Next op, Frame* call) {
+template <bool Used> VORN_INLINE Next call_native(Frame* f, Next op, Frame* call) {
     executor_globals.current_execute_data = call;
     if (call->func->has(VORN_FN_HAS_TYPE_HINTS) && !check_native_args(call)) return refuse<Used>(f, op, call);
     vval* ret = native_result<Used>(f, op, call);
@@ -173,7 +173,7 @@ template <bool Used> VM_INLINE Next call_native(Frame* f, Next op, Frame* call) 
 }
 
 // A call that an object performs itself.
-template <bool Used> VM_COLD Next call_overloaded(Frame* f, Next op, Frame* call) {
+template <bool Used> VORN_COLD Next call_overloaded(Frame* f, Next op, Frame* call) {
     vorn_function* function = call->func;
     vorn_object* object = call->this_object();
     vval* ret = native_result<Used>(f, op, call);
@@ -190,7 +190,7 @@ template <bool Used> VM_COLD Next call_overloaded(Frame* f, Next op, Frame* call
 }
 
 // Any call at all.
-template <bool Used> VM_SLOW Next call_any(Frame* f, Next op) {
+template <bool Used> VORN_NOINLINE Next call_any(Frame* f, Next op) {
     Frame* call = unlink_call(f, op);
     vorn_function* function = call->func;
     if (VORN_UNLIKELY(function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED)) && !admit(function))
@@ -212,7 +212,7 @@ template <bool Used> VM_SLOW Next call_any(Frame* f, Next op) {
 // The opcodes differ in what the compiler knew of the callee.
 template <vorn_opcode Opcode> struct DoCall {
     static constexpr bool switches_frame = true;
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Used> static VORN_INLINE Next run(Frame* f, Next op) {
         const vorn_function* function = f->call->func;
         uint32_t passed = f->call->num_args();
         if (VORN_UNLIKELY(!is_plain_user_code(function) || passed > function->common.arg_count))
@@ -220,7 +220,7 @@ template <vorn_opcode Opcode> struct DoCall {
         Frame* call = unlink_call(f, op);
         return poll(call, vm_enter_with(passed, call, &function->op_array, user_result<Used>(f, op)));
     }
-    static VM_INLINE bool is_plain_user_code(const vorn_function* function) {
+    static VORN_INLINE bool is_plain_user_code(const vorn_function* function) {
         if constexpr (Opcode == VORN_DO_UCALL) return true;
         if constexpr (Opcode == VORN_DO_FCALL_BY_NAME) return function->is_user_code();
         return function->type == VORN_USER_FUNCTION && vorn_execute_ex == execute_ex &&
@@ -234,7 +234,7 @@ struct Return {
     static constexpr bool switches_frame = true;
     static constexpr bool distinct = true;
     template <Kind A>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *value = operand1<A>(f, op), *ret = f->return_value;
         if (VORN_UNLIKELY(!is_plain<A>(value))) return detour<general>(f, op);
         if (!ret) {
@@ -247,7 +247,7 @@ struct Return {
         }
         return vm_end_call(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* value = defined_at(f, op->op1_type, f->slot(op->op1), op->op1);
         if (f->return_value) vm_take_at(f->return_value, op->op1_type, value);
         else free_operand_at(f, op->op1_type, op->op1);

@@ -21,13 +21,13 @@ void vorn_missing_arg_error(Frame* frame);
 }
 
 // A pushed frame becomes the innermost call being prepared.
-VM_INLINE void link_call(Frame* f, Frame* call) {
+VORN_INLINE void link_call(Frame* f, Frame* call) {
     call->prev_execute_data = f->call;
     f->call = call;
 }
 
 // Takes the innermost prepared call to start it.
-VM_INLINE Frame* unlink_call(Frame* f, Next op) {
+VORN_INLINE Frame* unlink_call(Frame* f, Next op) {
     Frame* call = f->call;
     f->opline = op;
     f->call = call->prev_execute_data;
@@ -47,8 +47,8 @@ inline vorn_object* closure_of(const vorn_function* function) {
 }
 
 // The return value is there: leaves the frame, without a call where none of what it holds needs one.
-VM_SLOW Next vm_end_any_call(Frame* f, Next op);
-VM_INLINE Next vm_end_call(Frame* f, Next op) {
+VORN_NOINLINE Next vm_end_any_call(Frame* f, Next op);
+VORN_INLINE Next vm_end_call(Frame* f, Next op) {
     constexpr uint32_t special = FRAME_CODE | FRAME_EXTRA_ARGS | FRAME_HAS_SYMBOL_TABLE | FRAME_OWN_PAGE;
     if (VORN_UNLIKELY(f->has(special) || has_exception())) return detour<vm_end_any_call>(f, op);
     vval* variable = f->cv(0);
@@ -97,7 +97,7 @@ Frame* vm_prepare_array_call(vorn_array* callable, uint32_t num_args);
 Frame* vm_prepare_object_call(vval* callable, uint32_t num_args);
 
 // Reports that calls nest too deeply on the machine's stack, which ends the script.
-VM_COLD void vm_nested_too_deep();
+VORN_COLD void vm_nested_too_deep();
 
 // The iterator of an object whose class has the hook, or null. The hook may empty the variable that has the object.
 vorn_iterator* vm_get_iterator(const vval* object, bool by_reference);

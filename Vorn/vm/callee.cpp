@@ -161,13 +161,13 @@ namespace {
 // ---- functions by name ----
 
 // Later runs of the instruction find the function in its cache slot.
-VM_INLINE Next push_function(Frame* f, Next op, vorn_function* function) {
+VORN_INLINE Next push_function(Frame* f, Next op, vorn_function* function) {
     link_call(f, vm_push_frame(0, function, op->extended_value, nullptr));
     return op + 1;
 }
 
 // The same on a fast path; false when the stack's page is full.
-VM_INLINE bool push_if_room(Frame* f, Next op, uint32_t info, vorn_function* function, void* self) {
+VORN_INLINE bool push_if_room(Frame* f, Next op, uint32_t info, vorn_function* function, void* self) {
     uint32_t size = vm_frame_size(op->extended_value, function);
     if (VORN_UNLIKELY(!vm_has_room(size))) return false;
     link_call(f, vm_push_frame_here(size, info, function, op->extended_value, self));
@@ -175,13 +175,13 @@ VM_INLINE bool push_if_room(Frame* f, Next op, uint32_t info, vorn_function* fun
 }
 
 struct InitFcall {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         auto* function = static_cast<vorn_function*>(*cache_at(f, op->result));
         if (VORN_UNLIKELY(!function || !vm_has_room(op->op1))) return detour<general>(f, op);
         link_call(f, vm_push_frame_here(op->op1, 0, function, op->extended_value, nullptr));
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vorn_string* name = operand2<Kind::Const>(f, op)->str;
         vorn_function* function = vorn_fetch_function(name);
         if (!function) {
@@ -195,11 +195,11 @@ struct InitFcall {
 
 // Namespaced calls fall back on the global function.
 template <int Keys> struct InitFcallByName {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         auto* function = static_cast<vorn_function*>(*cache_at(f, op->result));
         return VORN_LIKELY(function && push_if_room(f, op, 0, function, nullptr)) ? op + 1 : detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* names = operand2<Kind::Const>(f, op); // as written, then the keys
         vorn_function* function = nullptr;
         for (int key = 1; !function && key <= Keys; ++key) function = vorn_fetch_function(names[key].str);
@@ -315,7 +315,7 @@ template <Kind B> vorn_string* method_name(Frame* f, Next op, const char* messag
 
 struct InitMethodCall {
     template <Kind A, Kind B>
-    requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A != Kind::Const && B == Kind::Const) {
             vval* value = A == Kind::None ? &f->This : f->slot(op->op1);
             if constexpr (A == Kind::Cv) value = vval_deref(value);
@@ -332,7 +332,7 @@ struct InitMethodCall {
         return detour<general<A, B>>(f, op);
     }
 
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* operand = A == Kind::None ? &f->This : operand1 < A == Kind::None ? Kind::Tmp : A > (f, op);
         vorn_string* name = method_name<B>(f, op, "Method name must be a string");
         vval* value = vval_deref(operand);
@@ -393,7 +393,7 @@ struct InitMethodCall {
         link_call(f, call);
         return op + 1;
     }
-    template <Kind A, Kind B> static VM_COLD Next fail(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_COLD Next fail(Frame* f, Next op) {
         if constexpr (is_tmpvar(B)) free_operand<B>(f->slot(op->op2));
         if constexpr (is_tmpvar(A)) free_operand<A>(f->slot(op->op1));
         return resume_at(f);
@@ -401,7 +401,7 @@ struct InitMethodCall {
 };
 
 // The class that an operand names: a literal (cached), a variable's, or self, parent, static.
-template <Kind A> VM_INLINE vorn_class_entry* class_operand(Frame* f, Next op, void** cache) {
+template <Kind A> VORN_INLINE vorn_class_entry* class_operand(Frame* f, Next op, void** cache) {
     if constexpr (A == Kind::Const) {
         if (VORN_LIKELY(*cache)) return static_cast<vorn_class_entry*>(*cache);
         vval* name = operand1<A>(f, op);
@@ -418,7 +418,7 @@ template <Kind A> VM_INLINE vorn_class_entry* class_operand(Frame* f, Next op, v
 
 struct InitStaticMethodCall {
     template <Kind A, Kind B>
-    requires(A != Kind::Cv) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::Cv) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const && !is_tmpvar(A)) {
             void** cache = cache_at(f, op->result);
             auto* method = static_cast<vorn_function*>(cache[1]);
@@ -431,7 +431,7 @@ struct InitStaticMethodCall {
         }
         return detour<general<A, B>>(f, op);
     }
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         void** cache = cache_at(f, op->result);
         vorn_class_entry* ce;
         vorn_function* method;
@@ -503,7 +503,7 @@ struct InitStaticMethodCall {
 
 struct New {
     template <Kind A>
-    requires(A != Kind::Cv) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::Cv) static VORN_INLINE Next run(Frame* f, Next op) {
         f->opline = op;
         vval* object = result(f, op);
         vorn_class_entry* ce = class_operand<A>(f, op, A == Kind::Const ? cache_at(f, op->op2) : nullptr);
@@ -529,7 +529,7 @@ struct New {
         return op + 1;
     }
     // Anybody may make its objects, and nothing has to run for that but the constructor.
-    static VM_INLINE bool is_ordinary(const vorn_class_entry* ce) {
+    static VORN_INLINE bool is_ordinary(const vorn_class_entry* ce) {
         return !ce->has(VORN_CLASS_NO_OBJECTS) && ce->has(VORN_CLASS_CONSTANTS_UPDATED) && !ce->create_object &&
                (!ce->constructor || ce->constructor->has(VORN_FN_PUBLIC));
     }

@@ -13,7 +13,7 @@ struct vm_findings_table {
     vm_finding findings[256];
     bool is_used;
 
-    VM_INLINE vm_finding& place_of(void** cache, const void* ce) {
+    VORN_INLINE vm_finding& place_of(void** cache, const void* ce) {
         auto both = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(cache) + reinterpret_cast<uintptr_t>(ce));
         return findings[both * 0x9E3779B1 >> 24];
     }
@@ -22,7 +22,7 @@ extern vm_findings_table vm_findings;
 
 // The finding about this class; null when there is none. A slow part is going to write over the words then, so what
 // they say is kept.
-VM_INLINE void* vm_finding_about(const vorn_class_entry* ce, void** cache) {
+VORN_INLINE void* vm_finding_about(const vorn_class_entry* ce, void** cache) {
     if (VORN_LIKELY(cache[0] == ce)) return cache[1];
     const vm_finding& kept = vm_findings.place_of(cache, ce);
     if (VORN_LIKELY(kept.cache == cache && kept.ce == ce)) return kept.found;

@@ -36,7 +36,7 @@ bool equal_strings(vorn_string* a, vorn_string* b) {
 }
 
 // The first operand of a case belongs to the switch around it.
-template <class C, Kind A, Kind B, bool KeepFirst> VM_SLOW Next general(Frame* f, Next op) {
+template <class C, Kind A, Kind B, bool KeepFirst> VORN_NOINLINE Next general(Frame* f, Next op) {
     vval *a = operand1<A>(f, op), *b = operand2<B>(f, op), *r = result(f, op);
     bool strings = a->is_string() && b->is_string(), truth;
     if (VORN_LIKELY(strings)) {
@@ -52,7 +52,7 @@ template <class C, Kind A, Kind B, bool KeepFirst> VM_SLOW Next general(Frame* f
     return strings ? branch_on(f, op, truth) : resume_after(f); // strings have no destructors
 }
 
-template <class C, Kind A, Kind B, class Then, bool KeepFirst = false> VM_INLINE Next compare(Frame* f, Next op) {
+template <class C, Kind A, Kind B, class Then, bool KeepFirst = false> VORN_INLINE Next compare(Frame* f, Next op) {
     vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
     if (VORN_LIKELY(a->is_long() && b->is_long())) return Then::take(f, op, C::holds(a->num, b->num));
     if (double x, y; vm_see_doubles(a, b, &x, &y)) return Then::take(f, op, C::holds(x, y));
@@ -61,26 +61,26 @@ template <class C, Kind A, Kind B, class Then, bool KeepFirst = false> VM_INLINE
 
 template <class C> struct Compare {
     template <Kind A, Kind B, class Then = Alone>
-    requires(taken(A) && taken(B) && (C::orders || rank(A) >= rank(B))) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B) && (C::orders || rank(A) >= rank(B))) static VORN_INLINE Next run(Frame* f, Next op) {
         return compare<C, A, B, Then>(f, op);
     }
 };
 struct Case {
     template <Kind B>
-    requires(taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(B)) static VORN_INLINE Next run(Frame* f, Next op) {
         return compare<Equal, Kind::Tmp, B, Alone, true>(f, op);
     }
 };
 
 struct Spaceship {
     template <Kind A, Kind B>
-    requires(taken(A) && taken(B)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B)) static VORN_INLINE Next run(Frame* f, Next op) {
         const vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (!a->is_long() || !b->is_long()) return detour<general<A, B>>(f, op);
         result(f, op)->set_long((a->num > b->num) - (a->num < b->num));
         return op + 1;
     }
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         auto [a, b] = defined_operands<A, B>(f, op);
         compare_function(result(f, op), a, b);
         free_operand<A>(a);
@@ -93,7 +93,7 @@ template <bool Negate> struct Identity {
     static constexpr bool distinct = true;
 
     template <Kind A, Kind B, class Then = Alone>
-    requires(taken(A) && taken(B) && rank(A) >= rank(B)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(taken(A) && taken(B) && rank(A) >= rank(B)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (VORN_UNLIKELY(!is_settled<A>(a) || !is_settled<B>(b))) return detour<general<A, B>>(f, op);
         bool same = a->tag == b->tag;
@@ -105,10 +105,10 @@ template <bool Negate> struct Identity {
         return Then::take(f, op, same != Negate);
     }
     // Nothing to report, to look through or to release.
-    template <Kind K> static VM_INLINE bool is_settled(const vval* operand) {
+    template <Kind K> static VORN_INLINE bool is_settled(const vval* operand) {
         return is_tmpvar(K) ? !operand->is_counted() : is_plain<K>(operand);
     }
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         auto [first, second] = defined_operands<A, B>(f, op);
         vval *a = vval_deref(first), *b = vval_deref(second);
         bool same = a->tag == b->tag && (a->tag <= VVAL_TRUE || vorn_is_identical(a, b));
@@ -125,7 +125,7 @@ template <bool Negate> struct Identity {
 // Variants for operands of known type, with the branch known as well.
 template <class C, class T, T vval::*Value> struct Typed {
     template <Kind A, Kind B, int Branch>
-    requires(taken(A) && taken(B) && (A != Kind::Const || B != Kind::Const)) static VM_INLINE Next
+    requires(taken(A) && taken(B) && (A != Kind::Const || B != Kind::Const)) static VORN_INLINE Next
         run(Frame* f, Next op) {
         bool truth = C::holds(operand1<A>(f, op)->*Value, operand2<B>(f, op)->*Value);
         Next next = op + 1;

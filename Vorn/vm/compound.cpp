@@ -12,7 +12,7 @@ namespace {
 
 // ---- numbers, inline ----
 
-template <vorn_opcode O> VM_INLINE bool change_long(int64_t a, int64_t b, int64_t* n) {
+template <vorn_opcode O> VORN_INLINE bool change_long(int64_t a, int64_t b, int64_t* n) {
     switch (O) {
     case VORN_ASSIGN_ADD: return !__builtin_add_overflow(a, b, n);
     case VORN_ASSIGN_SUB: return !__builtin_sub_overflow(a, b, n);
@@ -25,7 +25,7 @@ template <vorn_opcode O> VM_INLINE bool change_long(int64_t a, int64_t b, int64_
     default: return false;
     }
 }
-template <vorn_opcode O> VM_INLINE bool change_double(double* a, double b) {
+template <vorn_opcode O> VORN_INLINE bool change_double(double* a, double b) {
     switch (O) {
     case VORN_ASSIGN_ADD: *a += b; return true;
     case VORN_ASSIGN_SUB: *a -= b; return true;
@@ -33,7 +33,7 @@ template <vorn_opcode O> VM_INLINE bool change_double(double* a, double b) {
     default: return false;
     }
 }
-template <vorn_opcode O> VM_INLINE bool change_number(vval* cell, const vval* value) {
+template <vorn_opcode O> VORN_INLINE bool change_number(vval* cell, const vval* value) {
     if (VORN_LIKELY(cell->tag_word == VVAL_LONG && value->tag_word == VVAL_LONG)) {
         int64_t n;
         if (VORN_UNLIKELY(!change_long<O>(cell->num, value->num, &n))) return false;
@@ -47,7 +47,7 @@ template <vorn_opcode O> VM_INLINE bool change_number(vval* cell, const vval* va
 
 // ---- text ----
 
-VM_INLINE bool is_appendable(const vval* cell, const vval* value) {
+VORN_INLINE bool is_appendable(const vval* cell, const vval* value) {
     return cell->is_string() && vm_text::can_be(value);
 }
 
@@ -72,7 +72,7 @@ void append(vval* cell, vval* value) {
 }
 
 // Appending calls out, so its instructions gain nothing by a detour.
-VM_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) {
+VORN_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) {
     f->opline = op;
     append(cell, value);
     if (VORN_UNLIKELY(result_used(op))) vval_copy(result(f, op), cell);
@@ -81,7 +81,7 @@ VM_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) {
 }
 
 // The value follows as data; the key or name needs no freeing.
-VM_SLOW Next append_to_member(Frame* f, Next op, vval* cell) {
+VORN_NOINLINE Next append_to_member(Frame* f, Next op, vval* cell) {
     f->opline = op;
     append(cell, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);
@@ -153,7 +153,7 @@ void nothing(vval* to) {
 
 // ---- variables ----
 
-VM_SLOW Next change_variable(Frame* f, Next op) {
+VORN_NOINLINE Next change_variable(Frame* f, Next op) {
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *value = place.second();
     if (place.operand->is_undef() && op->op1_type == OPERAND_CV) {
@@ -255,7 +255,7 @@ bool change_by_text(Frame* f, Next op) {
     return true;
 }
 
-VM_SLOW Next change_element(Frame* f, Next op) {
+VORN_NOINLINE Next change_element(Frame* f, Next op) {
     if (change_by_text(f, op)) return f->opline + 2;
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *container = vval_deref(place.cell());
@@ -295,7 +295,7 @@ void change_by_handlers(vm_place& place, vm_member& property, vval* value, vval*
     }
 }
 
-VM_SLOW Next change_property(Frame* f, Next op) {
+VORN_NOINLINE Next change_property(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     vm_place place(f, op);
     vm_member property;
@@ -331,7 +331,7 @@ template <vorn_opcode O> struct Assign {
     template <Kind A, Kind B, int F>
     requires(F == Variable  ? writable(A) && B != Kind::None
              : F == Element ? writable(A)
-                            : A != Kind::Const && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+                            : A != Kind::Const && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* cell = nullptr;
         if constexpr (F == Variable) {
             cell = f->slot(op->op1);

@@ -78,14 +78,14 @@ int vval_update_constant(vval* value) {
 namespace {
 
 struct FetchConstant {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         auto* cached = static_cast<vorn_constant*>(*cache_at(f, op->extended_value));
         if (VORN_UNLIKELY(!cached || reinterpret_cast<uintptr_t>(cached) & 1 || cached->value.is_counted()))
             return detour<general>(f, op);
         vval_move(result(f, op), &cached->value);
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         void** cache = cache_at(f, op->extended_value);
         auto* constant = static_cast<vorn_constant*>(*cache);
         if (!constant || reinterpret_cast<uintptr_t>(constant) & 1) {
@@ -122,7 +122,7 @@ struct FetchConstant {
     static bool spelt_right(const vorn_string* registered, const vorn_string* written) {
         return last_part(registered) == last_part(written);
     }
-    static VM_COLD Next missing(Frame* f, Next op, vorn_string* name, uint32_t flags) {
+    static VORN_COLD Next missing(Frame* f, Next op, vorn_string* name, uint32_t flags) {
         vval* to = result(f, op);
         if (flags & CONSTANT_UNQUALIFIED) {
             assume_text(name, to);
@@ -150,7 +150,7 @@ struct Defined {
 
 struct FetchClassConstant {
     template <Kind A>
-    requires(A != Kind::Cv) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::Cv) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A == Kind::Const) {
             auto* cached = static_cast<vorn_class_constant*>(cache_at(f, op->extended_value)[1]);
             if (VORN_LIKELY(cached && !cached->value.is_counted())) {
@@ -160,7 +160,7 @@ struct FetchClassConstant {
         }
         return detour<general<A>>(f, op);
     }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* to = result(f, op);
         to->set_undef();
         void** cache = cache_at(f, op->extended_value);

@@ -5,7 +5,7 @@
 //
 //     struct Spaceship {
 //         template <Kind A, Kind B> requires(A != Kind::None && B != Kind::None)
-//         static VM_INLINE Next run(Frame* f, Next op) { … return op + 1; }
+//         static VORN_INLINE Next run(Frame* f, Next op) { … return op + 1; }
 //     };
 //
 // Its template parameters are the digits of its slot: operand kinds first, then an int where the opcode has another
@@ -13,9 +13,10 @@
 //
 //     const vm_entry vm_compare[] = {instruction<VORN_SPACESHIP, Spaceship>(), …, {}};
 //
-// Fast paths call nothing, so that they need not save a register. Everything slow is a function of its own (VM_SLOW,
-// VM_COLD) that they reach by `return detour<slow>(f, op)`. It finds f->opline at its instruction, and ends with
-// `return resume_after(f)`, since an exception redirects the frame's opline.
+// Fast paths call nothing, so that they need not save a register. Everything slow is a function of its own
+// (VORN_NOINLINE, or VORN_COLD if it is rare as well) that they reach by `return detour<slow>(f, op)`. It finds
+// f->opline at its instruction, and ends with `return resume_after(f)`, since an exception redirects the frame's
+// opline.
 //
 // Instructions that make a value can do the work of the one that takes it, too: see follow.h.
 #pragma once
@@ -36,10 +37,6 @@
 #endif
 #endif
 
-#define VM_INLINE inline __attribute__((always_inline))
-#define VM_COLD __attribute__((noinline, cold))
-#define VM_SLOW __attribute__((noinline)) // slow, but not rare
-
 using Frame = vorn_execute_data;
 using Next = const vorn_op*;
 
@@ -51,34 +48,34 @@ enum class Kind : uint8_t { Const = 0, Tmp = 1, Var = 2, None = 3, Cv = 4 };
 
 inline constexpr bool is_tmpvar(Kind k) { return k == Kind::Tmp || k == Kind::Var; }
 
-template <Kind K> VM_INLINE vval* operand(Frame* f, Next op, uint32_t field) {
+template <Kind K> VORN_INLINE vval* operand(Frame* f, Next op, uint32_t field) {
     static_assert(K != Kind::None);
     if constexpr (K == Kind::Const)
         return reinterpret_cast<vval*>(reinterpret_cast<char*>(const_cast<vorn_op*>(op)) + static_cast<int32_t>(field));
     else return f->slot(field);
 }
-template <Kind K> VM_INLINE vval* operand1(Frame* f, Next op) { return operand<K>(f, op, op->op1); }
-template <Kind K> VM_INLINE vval* operand2(Frame* f, Next op) { return operand<K>(f, op, op->op2); }
-VM_INLINE vval* result(Frame* f, Next op) { return f->slot(op->result); }
-VM_INLINE bool result_used(Next op) { return op->result_type != OPERAND_UNUSED; }
+template <Kind K> VORN_INLINE vval* operand1(Frame* f, Next op) { return operand<K>(f, op, op->op1); }
+template <Kind K> VORN_INLINE vval* operand2(Frame* f, Next op) { return operand<K>(f, op, op->op2); }
+VORN_INLINE vval* result(Frame* f, Next op) { return f->slot(op->result); }
+VORN_INLINE bool result_used(Next op) { return op->result_type != OPERAND_UNUSED; }
 
 // Notice "Undefined variable: …"; gives the shared null cell.
-VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset);
+VORN_COLD vval* report_undefined_variable(Frame* f, uint32_t offset);
 
 // The instruction's own words in the run-time cache.
-VM_INLINE void** cache_at(Frame* f, uint32_t offset) {
+VORN_INLINE void** cache_at(Frame* f, uint32_t offset) {
     return reinterpret_cast<void**>(reinterpret_cast<char*>(f->run_time_cache) + offset);
 }
 
 // For reading on a slow path: an undefined variable is reported and reads as null.
-template <Kind K> VM_INLINE vval* defined(Frame* f, vval* value, uint32_t field) {
+template <Kind K> VORN_INLINE vval* defined(Frame* f, vval* value, uint32_t field) {
     if constexpr (K == Kind::Cv)
         if (VORN_UNLIKELY(value->is_undef())) return report_undefined_variable(f, field);
     return value;
 }
 
 // Both operands so, the first one reported first. The report about the second may take the first one's value away.
-template <Kind A, Kind B> VM_INLINE std::array<vval*, 2> defined_operands(Frame* f, Next op) {
+template <Kind A, Kind B> VORN_INLINE std::array<vval*, 2> defined_operands(Frame* f, Next op) {
     vval *a = defined<A>(f, operand1<A>(f, op), op->op1), *b = operand2<B>(f, op);
     if (B == Kind::Cv && VORN_UNLIKELY(b->is_undef())) {
         b = report_undefined_variable(f, op->op2);
@@ -88,13 +85,13 @@ template <Kind A, Kind B> VM_INLINE std::array<vval*, 2> defined_operands(Frame*
 }
 
 // Is the operand a value as it stands: neither undefined nor a reference?
-template <Kind K> VM_INLINE bool is_plain(const vval* operand) {
+template <Kind K> VORN_INLINE bool is_plain(const vval* operand) {
     if constexpr (K == Kind::Cv) return static_cast<uint8_t>(operand->tag - 1) < VVAL_REFERENCE - 1;
     else return K != Kind::Var || !operand->is_reference();
 }
 
 // Two numbers that aren't both integers, as doubles. False: one is no number.
-VM_INLINE bool vm_see_doubles(const vval* a, const vval* b, double* x, double* y) {
+VORN_INLINE bool vm_see_doubles(const vval* a, const vval* b, double* x, double* y) {
     auto see = [](const vval* value, double* number) {
         if (VORN_LIKELY(value->is_double())) *number = value->dbl;
         else if (value->is_long()) *number = static_cast<double>(value->num);
@@ -105,12 +102,12 @@ VM_INLINE bool vm_see_doubles(const vval* a, const vval* b, double* x, double* y
 }
 
 // Temporaries belong to the instruction that reads them.
-template <Kind K> VM_INLINE void free_operand(vval* value) {
+template <Kind K> VORN_INLINE void free_operand(vval* value) {
     if constexpr (is_tmpvar(K)) vval_release_nogc(value);
 }
 
 // The same on a fast path. False, with nothing done, for the last holder.
-VM_INLINE bool vm_drop_temporary(vval* value) {
+VORN_INLINE bool vm_drop_temporary(vval* value) {
     if (!value->is_counted()) return true;
     if (VORN_UNLIKELY(value->counted->refcount == 1)) return false;
     --value->counted->refcount;
@@ -118,26 +115,17 @@ VM_INLINE bool vm_drop_temporary(vval* value) {
 }
 
 // Drops a holder where that takes no call: it isn't the last one, and the cycle collector needn't hear of it.
-VM_INLINE bool vm_drop_quietly(vorn_refcounted* record) {
+VORN_INLINE bool vm_drop_quietly(vorn_refcounted* record) {
     if (VORN_UNLIKELY(record->refcount == 1 || gc_new_root(record))) return false;
     --record->refcount;
     return true;
 }
 
-// Makes a variable a reference that it alone holds; the value moves into it.
-VM_INLINE vorn_reference* vm_make_reference(vval* variable) {
-    auto* ref = emalloc<vorn_reference>();
-    ref->gc = {1, VVAL_REFERENCE};
-    vval_move(&ref->val, variable);
-    variable->set_reference(ref);
-    return ref;
-}
-
 // The cell, as a reference. What is undefined, or the mark of a failed fetch, becomes null.
-VM_INLINE vval* vm_as_reference(vval* cell) {
+VORN_INLINE vval* vm_as_reference(vval* cell) {
     if (cell->is_reference()) return cell;
     if (cell->is_undef() || cell->is_error()) cell->set_null();
-    vm_make_reference(cell);
+    vval_make_reference(cell);
     return cell;
 }
 
@@ -152,18 +140,20 @@ using Handler = void (*)(Frame*, Next);
 #define VM_TAIL
 #endif
 
+VORN_INLINE Handler handler_of(Next op) { return reinterpret_cast<Handler>(const_cast<void*>(op->handler)); }
+
 template <auto Body> void thread(Frame* f, Next op) {
     op = Body(f, op);
-    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
+    VM_TAIL return handler_of(op)(f, op);
 }
 // For instructions that change frames.
 template <auto Body> void thread_switching(Frame* f, Next op) {
     op = Body(f, op);
     f = executor_globals.current_execute_data;
-    VM_TAIL return reinterpret_cast<Handler>(op->handler)(f, op);
+    VM_TAIL return handler_of(op)(f, op);
 }
 // One instruction run from outside.
-template <auto Body> VM_COLD Next step(Frame* f, Next op) { return Body(f, op); }
+template <auto Body> VORN_COLD Next step(Frame* f, Next op) { return Body(f, op); }
 #else
 using Handler = Step;
 template <auto Body> Next thread(Frame* f, Next op) { return Body(f, op); }
@@ -184,50 +174,50 @@ struct vm_detour {
 static_assert(sizeof(vm_detour) == sizeof(vorn_op) && offsetof(vm_detour, opcode) == offsetof(vorn_op, opcode));
 inline constexpr uint8_t VM_DETOUR = 252;
 
-template <Step Slow> VM_INLINE Next vm_take_detour(Frame* f, Next) { return Slow(f, f->opline); }
+template <Step Slow> VORN_INLINE Next vm_take_detour(Frame* f, Next) { return Slow(f, f->opline); }
 template <Step Slow> constexpr vm_detour vm_detour_to = {thread_switching<vm_take_detour<Slow>>, Slow, {}, VM_DETOUR};
 
 // Goes on with Slow(f, op); f is the current frame.
-template <Step Slow> VM_INLINE Next detour(Frame* f, Next op) {
+template <Step Slow> VORN_INLINE Next detour(Frame* f, Next op) {
     f->opline = op;
     return reinterpret_cast<Next>(&vm_detour_to<Slow>);
 }
 
 // ---- where to go next ----
 
-VM_INLINE Next jump_target(Next op, uint32_t offset) {
+VORN_INLINE Next jump_target(Next op, uint32_t offset) {
     return reinterpret_cast<Next>(reinterpret_cast<const char*>(op) + static_cast<int32_t>(offset));
 }
 
 // Goes on where the frame says: behind its opline, or at it.
-VM_INLINE Next resume_after(Frame* f) { return f->opline + 1; }
-VM_INLINE Next resume_at(Frame* f) { return f->opline; }
+VORN_INLINE Next resume_after(Frame* f) { return f->opline + 1; }
+VORN_INLINE Next resume_at(Frame* f) { return f->opline; }
 
 // Ends this run of the executor.
 extern vorn_op vm_halt_op;
 
-VM_COLD Next vm_interrupt(Frame* f, Next next);
+VORN_COLD Next vm_interrupt(Frame* f, Next next);
 
 // Leaves a frame as a return does: releases its variables and what it holds, makes the caller current (or ends this
 // run) and gives the instruction behind the call, or the exception trampoline.
 Next vm_leave(Frame* f);
 // An exception is pending and f goes on: redirects it to the exception trampoline and gives that.
-VM_COLD Next vm_rethrow(Frame* f);
+VORN_COLD Next vm_rethrow(Frame* f);
 // An interrupt has thrown between two instructions: unwinds from before the second, and gives where to go on.
-VM_COLD Next vm_throw_before(Frame* f, Next op);
+VORN_COLD Next vm_throw_before(Frame* f, Next op);
 
 // Every taken jump and every call polls the interrupt flag. No handler loops, so none needs to read it as volatile,
 // which would take two instructions more.
-VM_INLINE Next poll(Frame* f, Next next) {
+VORN_INLINE Next poll(Frame* f, Next next) {
     return VORN_UNLIKELY(const_cast<bool&>(executor_globals.vm_interrupt)) ? detour<vm_interrupt>(f, next) : next;
 }
-VM_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
+VORN_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
 
 // After something that may have thrown in a frame whose opline stands: true when an exception is pending.
-VM_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
+VORN_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
 
 // A comparison that was decided without a call does the conditional jump behind it at once and writes no result.
-VM_INLINE Next branch_on(Frame* f, Next op, bool truth) {
+VORN_INLINE Next branch_on(Frame* f, Next op, bool truth) {
     Next next = op + 1;
     if (next->opcode == VORN_JMPZ) return truth ? op + 2 : jump(f, next, next->op2);
     if (next->opcode == VORN_JMPNZ) return truth ? jump(f, next, next->op2) : op + 2;
@@ -429,7 +419,8 @@ template <uint16_t Variant, class Op> constexpr vm_entry variant() {
 #define VM_FAMILIES(X)                                                                                                 \
     X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(array) X(compound)         \
     X(property) X(property_write) X(static_property) X(call) X(callee) X(argument) X(types) X(unwind) X(generator)     \
-    X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(misc) X(extension) X(user_opcode)
+    X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(cast) X(clone) X(reporting)     \
+    X(extension) X(user_opcode)
 #define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[];
 VM_FAMILIES(VM_DECLARE_FAMILY)
 #undef VM_DECLARE_FAMILY

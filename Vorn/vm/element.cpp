@@ -87,7 +87,7 @@ extern "C" void vorn_fetch_dimension_const(vval* to, vval* container, vval* inde
 namespace {
 
 // Destructuring reads several elements of one container, which lives on.
-template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
+template <int Mode> VORN_NOINLINE Next read(Frame* f, Next op) {
     f->opline = op;
     vval* container = operand_at(f, op, op->op1_type, op->op1);
     vval* index = operand_at(f, op, op->op2_type, op->op2);
@@ -108,17 +108,17 @@ Next vm_read_list_element(Frame* f, Next op) { return read<FETCH_LIST>(f, op); }
 
 namespace {
 
-template <Kind A> VM_INLINE vval* container_of(Frame* f, Next op) {
+template <Kind A> VORN_INLINE vval* container_of(Frame* f, Next op) {
     return A == Kind::Cv ? vval_deref(operand1<A>(f, op)) : operand1<A>(f, op);
 }
 // Lets go of a temporary container. False for its last holder: what goes with that may have a destructor.
-template <Kind A> VM_INLINE bool let_go(Frame* f, Next op) {
+template <Kind A> VORN_INLINE bool let_go(Frame* f, Next op) {
     return !is_tmpvar(A) || vm_drop_temporary(operand1<A>(f, op));
 }
 
 template <int Mode> struct Fetch {
     template <Kind A, Kind B, class Then = Alone>
-    requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         const vval *container = container_of<A>(f, op), *index = operand2<B>(f, op);
         if (VORN_LIKELY(container->is_array())) {
             bool unsure;
@@ -133,11 +133,11 @@ template <int Mode> struct Fetch {
         return detour<read<Mode>>(f, op);
     }
     // True when what was found is the result, and the container is done with.
-    template <Kind A> static VM_INLINE bool settles(Frame* f, Next op, const vval** found) {
+    template <Kind A> static VORN_INLINE bool settles(Frame* f, Next op, const vval** found) {
         if (Mode == FETCH_IS && !*found) *found = &executor_globals.null_value;
         return *found && (*found)->tag < VVAL_REFERENCE && (Mode == FETCH_LIST || let_go<A>(f, op));
     }
-    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next by_text(Frame* f, Next op) {
         vval* index = operand2<B>(f, op);
         if (VORN_UNLIKELY(!index->is_string())) return read<Mode>(f, op);
         const vval* found = vm_find_by_text(container_of<A>(f, op)->arr, index->str);
@@ -150,7 +150,7 @@ template <int Mode> struct Fetch {
 // The index is surely a number or a boolean.
 struct FetchIndex {
     template <Kind A, Kind B>
-    requires(A != Kind::None && B != Kind::None && (A != Kind::Const || B != Kind::Const)) static VM_INLINE Next
+    requires(A != Kind::None && B != Kind::None && (A != Kind::Const || B != Kind::Const)) static VORN_INLINE Next
         run(Frame* f, Next op) {
         return Fetch<FETCH_R>::run<A, B>(f, op);
     }
@@ -159,16 +159,16 @@ struct FetchIndex {
 // For an argument of a function that is only known now.
 struct FetchArgument {
     template <Kind A, Kind B, class Then = Alone>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return detour<for_write>(f, op);
         if constexpr (B == Kind::None) return refuse_append(f, op);
         else return Fetch<FETCH_R>::run<A, B, Then>(f, op);
     }
-    static VM_SLOW Next for_write(Frame* f, Next op) {
+    static VORN_NOINLINE Next for_write(Frame* f, Next op) {
         if (op->op1_type == OPERAND_CONST || op->op1_type == OPERAND_TMP) return vorn_report_temporary_write(f, op);
         return vm_fetch_element_for_write(f, op, FETCH_W);
     }
-    static VM_COLD Next refuse_append(Frame* f, Next op) {
+    static VORN_COLD Next refuse_append(Frame* f, Next op) {
         f->opline = op;
         vorn_throw_error(nullptr, "Cannot use [] for reading");
         free_operand_at(f, op->op1_type, op->op1);
@@ -224,7 +224,7 @@ bool has_element(Frame* f, Next op, vval* container, bool empty) {
 
 struct Isset {
     template <Kind A, Kind B, class Then = Alone>
-    requires(A != Kind::None && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         const vval* container = container_of<A>(f, op);
         if (VORN_UNLIKELY(!container->is_array())) return detour<general>(f, op);
         bool unsure, truth;
@@ -234,7 +234,7 @@ struct Isset {
         return Then::take(f, op, truth);
     }
     // False for a value that takes more than a look.
-    static VM_INLINE bool settles(Next op, const vval* found, bool* truth) {
+    static VORN_INLINE bool settles(Next op, const vval* found, bool* truth) {
         if (!found) {
             *truth = op->extended_value & EMPTY_TEST;
         } else if (!(op->extended_value & EMPTY_TEST)) {
@@ -250,7 +250,7 @@ struct Isset {
         }
         return true;
     }
-    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next by_text(Frame* f, Next op) {
         vval* index = operand2<B>(f, op);
         if (VORN_UNLIKELY(!index->is_string())) return general(f, op);
         const vval* found = vm_find_by_text(container_of<A>(f, op)->arr, index->str);
@@ -259,7 +259,7 @@ struct Isset {
         vm_free_text<B>(index);
         return branch_on(f, op, truth);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         bool empty = op->extended_value & EMPTY_TEST;
         bool has = has_element(f, op, operand_at(f, op, op->op1_type, op->op1), empty);
         free_operand_at(f, op->op2_type, op->op2);

@@ -5,7 +5,7 @@
 
 // ---- lookups on fast paths: no call; null also for what only a slow part can tell ----
 
-VM_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
+VORN_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
     auto key = static_cast<uint64_t>(index);
     if (VORN_LIKELY(array->is_packed())) {
         if (VORN_UNLIKELY(key >= array->used)) return nullptr;
@@ -22,7 +22,7 @@ VM_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
 
 // By address: the same interned string was used to store the element. Keys never stand for integers, so the name isn't
 // tested for that. `unsure`: another string with this hash is there.
-VM_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, bool* unsure) {
+VORN_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, bool* unsure) {
     for (uint32_t i = vorn_hash_slot(array, name->h); i != VORN_INVALID_INDEX;) {
         vorn_hash_bucket* bucket = array->data + i;
         if (VORN_LIKELY(bucket->key == name)) return &bucket->val;
@@ -34,7 +34,7 @@ VM_INLINE vval* vm_peek_name(const vorn_array* array, const vorn_string* name, b
 
 // The first `length` bytes, 1 to 8 of them. A string's block goes on to the next multiple of 8, so whole words can be
 // read.
-VM_INLINE bool vm_same_word(const char* a, const char* b, size_t length) {
+VORN_INLINE bool vm_same_word(const char* a, const char* b, size_t length) {
     uint64_t v, w;
     std::memcpy(&v, a, 8);
     std::memcpy(&w, b, 8);
@@ -43,7 +43,7 @@ VM_INLINE bool vm_same_word(const char* a, const char* b, size_t length) {
 
 // For a string that isn't interned and has its hash from an earlier use: by its address, or by its text if that is
 // short.
-VM_INLINE vval* vm_peek_text(const vorn_array* array, const vorn_string* name) {
+VORN_INLINE vval* vm_peek_text(const vorn_array* array, const vorn_string* name) {
     if (!name->h) return nullptr;
     for (uint32_t i = vorn_hash_slot(array, name->h); i != VORN_INVALID_INDEX;) {
         vorn_hash_bucket* bucket = array->data + i;
@@ -60,7 +60,7 @@ VM_INLINE vval* vm_peek_text(const vorn_array* array, const vorn_string* name) {
 
 // Finds nothing for an index that would have to be released. Without an element, `unsure` says whether there may be one
 // all the same.
-template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
+template <Kind K> VORN_INLINE vval* vm_peek(const vorn_array* array, const vval* index, bool* unsure) {
     *unsure = false;
     if (K == Kind::Const ? index->is_long() : VORN_LIKELY(index->is_long())) return vm_peek_index(array, index->num);
     bool interned = index->tag_word == VVAL_STRING;
@@ -68,14 +68,14 @@ template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* i
     if (VORN_LIKELY(interned)) return vm_peek_name(array, index->str, unsure);
     return K == Kind::Cv && index->is_string() ? vm_peek_text(array, index->str) : nullptr;
 }
-template <Kind K> VM_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
+template <Kind K> VORN_INLINE vval* vm_peek(const vorn_array* array, const vval* index) {
     bool unsure;
     return vm_peek<K>(array, index, &unsure);
 }
 
 // The cell of a new element under a literal name, already counted in: the caller fills it at once. Null: there is no
 // room, or perhaps such an element.
-VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
+VORN_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
     uint32_t at = array->used;
     constexpr uint8_t form = HASH_FLAG_PACKED | HASH_FLAG_INITIALIZED;
     if (VORN_UNLIKELY((array->flags & form) != HASH_FLAG_INITIALIZED || at >= array->size)) return nullptr;
@@ -94,7 +94,7 @@ VM_INLINE vval* vm_next_by_name(vorn_array* array, vorn_string* name) {
 }
 
 // By text, for slow parts.
-VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
+VORN_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
     if (a->len != b->len) return false;
     const char *x = a->bytes, *y = b->bytes;
     size_t left = a->len;
@@ -103,7 +103,7 @@ VM_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
     return !left || vm_same_word(x, y, left);
 }
 // For any string; null: there is no such element.
-VM_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {
+VORN_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {
     if (uint64_t index; VORN_UNLIKELY(vorn_handle_numeric_str(name->bytes, name->len, &index)))
         return vorn_hash_index_find(array, index);
     uint64_t h = vorn_string_hash(name);
@@ -115,12 +115,12 @@ VM_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {
     return nullptr;
 }
 // An index that is a string has been used.
-template <Kind K> VM_INLINE void vm_free_text(vval* index) {
+template <Kind K> VORN_INLINE void vm_free_text(vval* index) {
     if constexpr (is_tmpvar(K)) vorn_string_release(index->str);
 }
 
 // The container's array, when it can be written to as it is. Null: a case for the slow part.
-template <Kind A> VM_INLINE vorn_array* vm_array_to_write(Frame* f, Next op) {
+template <Kind A> VORN_INLINE vorn_array* vm_array_to_write(Frame* f, Next op) {
     vval* container = f->slot(op->op1);
     if constexpr (A != Kind::Cv) {
         if (VORN_UNLIKELY(!container->is_indirect())) return nullptr;
@@ -139,7 +139,7 @@ inline vorn_array* vm_array_to_write(Frame* f, Next op) {
 enum class vm_key_use { Fetch, Unset, Isset, Literal };
 
 // Null to string: makes a key without a report, that is, without running script code.
-VM_INLINE bool vm_index_is_quiet(const vval* index) {
+VORN_INLINE bool vm_index_is_quiet(const vval* index) {
     return static_cast<uint8_t>(vval_deref(index)->tag - VVAL_NULL) <= VVAL_STRING - VVAL_NULL;
 }
 // False: values of this type are no keys, which has been reported. Strings among the literals never stand for integers.
@@ -148,7 +148,7 @@ bool vm_make_key(vm_key* key, const vval* index, bool literal, vm_key_use use);
 bool vm_operand_key(Frame* f, Next op, vm_key* key, vm_key_use use, vm_place* place = nullptr);
 
 // A literal "12" is kept as the integer, and behind it as it was written, for containers other than arrays.
-VM_INLINE vval* vm_as_written(vval* index, bool literal) { return literal && index->aux == 1 ? index + 1 : index; }
+VORN_INLINE vval* vm_as_written(vval* index, bool literal) { return literal && index->aux == 1 ? index + 1 : index; }
 
 // The index for the handlers of an object, which run script code: in `held`, which the caller releases. Null: none.
 inline vval* vm_hold_offset(vm_place& place, vval* held) {
@@ -184,16 +184,16 @@ void vorn_report_string_offset_write(); // throws what the instruction that want
 
 // ---- reports ----
 
-VM_COLD void vorn_report_missing_offset(int64_t index);
-VM_COLD void vorn_report_missing_key(const vorn_string* name);
-VM_COLD void vorn_report_bad_offset_type();
-VM_COLD void vorn_report_resource_offset(const vorn_resource* resource);
-VM_COLD void vorn_report_append_occupied();
-VM_COLD void vorn_report_scalar_as_array();
-VM_COLD void vorn_report_object_not_array();
-VM_COLD void vorn_report_string_append();
+VORN_COLD void vorn_report_missing_offset(int64_t index);
+VORN_COLD void vorn_report_missing_key(const vorn_string* name);
+VORN_COLD void vorn_report_bad_offset_type();
+VORN_COLD void vorn_report_resource_offset(const vorn_resource* resource);
+VORN_COLD void vorn_report_append_occupied();
+VORN_COLD void vorn_report_scalar_as_array();
+VORN_COLD void vorn_report_object_not_array();
+VORN_COLD void vorn_report_string_append();
 // A by-reference argument from a temporary: throws, ends the instruction.
-VM_COLD Next vorn_report_temporary_write(Frame* f, Next op);
+VORN_COLD Next vorn_report_temporary_write(Frame* f, Next op);
 
 inline void vm_report_missing(const vm_key& key) {
     if (key.name) vorn_report_missing_key(key.name);

@@ -135,7 +135,7 @@ constexpr bool writable(Kind k) { return k == Kind::Cv || is_tmpvar(k); }
 
 template <int Mode> struct Fetch {
     template <Kind A, Kind B>
-    requires(writable(A) && (B != Kind::None || Mode != FETCH_UNSET)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(writable(A) && (B != Kind::None || Mode != FETCH_UNSET)) static VORN_INLINE Next run(Frame* f, Next op) {
         vorn_array* array = vm_array_to_write<A>(f, op);
         if (VORN_UNLIKELY(!array)) return detour<general>(f, op);
         vval* cell;
@@ -150,7 +150,7 @@ template <int Mode> struct Fetch {
         result(f, op)->set_indirect(cell);
         return op + 1;
     }
-    template <Kind A, Kind B> static VM_SLOW Next by_text(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next by_text(Frame* f, Next op) {
         vval* index = operand2<B>(f, op);
         vval* cell = index->is_string() ? vm_find_by_text(vm_array_to_write<A>(f, op), index->str) : nullptr;
         if (!cell || cell->is_indirect()) return general(f, op);
@@ -158,7 +158,7 @@ template <int Mode> struct Fetch {
         result(f, op)->set_indirect(cell);
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) { return vm_fetch_element_for_write(f, op, Mode); }
+    static VORN_NOINLINE Next general(Frame* f, Next op) { return vm_fetch_element_for_write(f, op, Mode); }
 };
 
 struct FetchList { // for a destructuring that binds references
@@ -171,7 +171,7 @@ struct FetchList { // for a destructuring that binds references
         vorn_error(E_NOTICE, "Attempting to set reference to non referenceable value");
         return has_exception() ? abandon(f, op) : vm_read_list_element(f, op);
     }
-    static VM_COLD Next abandon(Frame* f, Next op) {
+    static VORN_COLD Next abandon(Frame* f, Next op) {
         free_operand_at(f, op->op2_type, op->op2);
         result(f, op)->set_undef();
         return vm_rethrow(f);
@@ -302,7 +302,7 @@ bool put_byte(Frame* f, Next op) {
     return true;
 }
 
-VM_SLOW Next assign_any(Frame* f, Next op) {
+VORN_NOINLINE Next assign_any(Frame* f, Next op) {
     if (put_byte(f, op)) return op + 2;
     vm_place place(f, op);
     vval* container = vval_deref(place.cell());
@@ -319,7 +319,7 @@ VM_SLOW Next assign_any(Frame* f, Next op) {
 
 // The element is new, its old value has to be released, the key is another string than the one that it was stored with,
 // or something else is unusual.
-VM_SLOW Next assign_to(Frame* f, Next op) {
+VORN_NOINLINE Next assign_to(Frame* f, Next op) {
     vorn_array* array = vm_array_to_write(f, op);
     const vval *value = vm_data(f, op), *index = operand_at(f, op, op->op2_type, op->op2);
     if (!array || appends(op) || value->is_undef() || vval_deref(value)->arr == array) return assign_any(f, op);
@@ -332,7 +332,7 @@ VM_SLOW Next assign_to(Frame* f, Next op) {
 
 struct Assign {
     template <Kind A, Kind B, int Data>
-    requires(writable(A) && Data != int(Kind::None)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(writable(A) && Data != int(Kind::None)) static VORN_INLINE Next run(Frame* f, Next op) {
         constexpr Kind D = static_cast<Kind>(Data);
         vorn_array* array = vm_array_to_write<A>(f, op);
         vval* value = operand<D>(f, op + 1, op[1].op1);
@@ -384,7 +384,7 @@ void unset_in_object(vm_place& place) {
 struct Unset {
     template <Kind A, Kind B>
     requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return general(f, op); }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         f->opline = op;
         vorn_array* array = vm_array_to_write(f, op);
         const vval* index = operand_at(f, op, op->op2_type, op->op2);

@@ -19,7 +19,7 @@ vorn_op vm_halt_op;
 
 // What native code calls is nested on the machine's stack. Returns only to the script code that the report
 // itself calls, an output handler for one, while there is room for that.
-VM_COLD void vm_nested_too_deep() {
+VORN_COLD void vm_nested_too_deep() {
     static bool reporting;
     if (reporting && vorn_stack_pointer() >= vorn_machine_stack.last) return;
     if (!reporting) {
@@ -30,7 +30,7 @@ VM_COLD void vm_nested_too_deep() {
     vorn_bailout();
 }
 
-VM_COLD Next vm_interrupt(Frame* f, Next op) {
+VORN_COLD Next vm_interrupt(Frame* f, Next op) {
     // No script code can be called while an exception looks for its catch block: the next poll will do.
     if (executor_globals.exception && !executor_globals.timed_out) return op;
     do {
@@ -43,7 +43,7 @@ VM_COLD Next vm_interrupt(Frame* f, Next op) {
     return executor_globals.current_execute_data->opline;
 }
 
-VM_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
+VORN_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
     if (!executor_globals.exception)
         vorn_error(E_NOTICE, "Undefined variable: %s", f->func->op_array.cv_names[vorn_cv_index(offset)]->bytes);
     return &executor_globals.null_value;
@@ -93,15 +93,15 @@ void vorn_execute(vorn_op_array* op_array, vval* return_value) {
 // ---- instructions ----
 
 struct Nop {
-    static VM_INLINE Next run(Frame*, Next op) { return op + 1; }
+    static VORN_INLINE Next run(Frame*, Next op) { return op + 1; }
 };
 
 struct Ticks {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         if (static_cast<uint32_t>(++executor_globals.tick_count) < op->extended_value) return op + 1;
         return due(f, op);
     }
-    static VM_SLOW Next due(Frame* f, Next op) {
+    static VORN_NOINLINE Next due(Frame* f, Next op) {
         executor_globals.tick_count = 0;
         f->opline = op;
         if (vorn_ticks_function) vorn_ticks_function(static_cast<int>(op->extended_value));
@@ -111,8 +111,8 @@ struct Ticks {
 
 // Tells every loaded extension that has the hook.
 template <void (*vorn_extension::*Hook)(vorn_execute_data*)> struct ExtensionHook {
-    static VM_INLINE Next run(Frame* f, Next op) { return executor_globals.no_extensions ? op + 1 : call(f, op); }
-    static VM_SLOW Next call(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) { return executor_globals.no_extensions ? op + 1 : call(f, op); }
+    static VORN_NOINLINE Next call(Frame* f, Next op) {
         f->opline = op;
         vorn_llist_apply_with_argument(
             &vorn_extensions,

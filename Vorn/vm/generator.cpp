@@ -176,7 +176,7 @@ struct YieldFrom {
         f->opline = op + 1;
         return &vm_halt_op;
     }
-    template <Kind A> static VM_COLD Next fail(Frame* f, Next op) {
+    template <Kind A> static VORN_COLD Next fail(Frame* f, Next op) {
         free_operand<A>(operand1<A>(f, op));
         if (result_used(op)) result(f, op)->set_undef();
         return vm_rethrow(f);

@@ -16,7 +16,7 @@ struct Down {
     static constexpr double beyond = -9223372036854775808.0, step = -1.0;
 };
 
-template <class D> VM_INLINE void change_long(vval* cell) {
+template <class D> VORN_INLINE void change_long(vval* cell) {
     int64_t n;
     if (VORN_LIKELY(!D::overflow(cell->num, &n))) cell->num = n;
     else cell->set_double(D::beyond);
@@ -25,12 +25,12 @@ template <class D> VM_INLINE void change_long(vval* cell) {
 constexpr bool variable(Kind k) { return k == Kind::Cv || k == Kind::Tmp; }
 
 // The variable that an operand names, and for anything but an integer the change itself.
-template <Kind A> VM_INLINE vval* cell_of(Frame* f, Next op) {
+template <Kind A> VORN_INLINE vval* cell_of(Frame* f, Next op) {
     if constexpr (A == Kind::Cv) return f->slot(op->op1);
     else return vval_follow(f->slot(op->op1));
 }
 // False: a failed fetch, nothing to change.
-template <class D, Kind A> VM_INLINE bool change(Frame* f, Next op, vval* cell, vval* before) {
+template <class D, Kind A> VORN_INLINE bool change(Frame* f, Next op, vval* cell, vval* before) {
     if (cell->is_error()) return false;
     if (A == Kind::Cv && cell->is_undef()) {
         report_undefined_variable(f, op->op1);
@@ -45,7 +45,7 @@ template <class D, Kind A> VM_INLINE bool change(Frame* f, Next op, vval* cell, 
     if (ref) vorn_release(&ref->gc);
     return true;
 }
-template <Kind A> VM_INLINE void free_variable(vval* operand) {
+template <Kind A> VORN_INLINE void free_variable(vval* operand) {
     if constexpr (A != Kind::Cv)
         if (!operand->is_indirect()) vval_release_nogc(operand);
 }
@@ -60,7 +60,7 @@ template <int Length, vorn_opcode Comparison, class Holds, Kind Limit> struct Th
         uint8_t limit = Limit == Kind::Const ? OPERAND_CONST : OPERAND_CV;
         return counts && test->opcode == Comparison && test->op2_type == limit && ThenDecide::fits(test);
     }
-    static VM_INLINE Next take(Frame* f, Next op, int64_t counter) {
+    static VORN_INLINE Next take(Frame* f, Next op, int64_t counter) {
         Next test = op + Length;
         const vval* limit = operand2<Limit>(f, test);
         return VORN_LIKELY(limit->is_long()) ? ThenDecide::take(f, test, Holds{}(counter, limit->num)) : test;
@@ -76,14 +76,14 @@ template <vorn_opcode Opcode, class Op, int Length, class... Other> constexpr vm
 // Followers of both forms are told the new value.
 template <class D> struct Pre {
     template <Kind A, int Used, class Then = Alone>
-    requires(variable(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(variable(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* cell = cell_of<A>(f, op);
         int64_t n;
         if (VORN_UNLIKELY(!cell->is_long() || D::overflow(cell->num, &n))) return detour<general<A, Used>>(f, op);
         cell->num = n;
         return Used || !is_alone<Then> ? Then::take(f, op, n) : op + 1;
     }
-    template <Kind A, int Used> static VM_COLD Next general(Frame* f, Next op) {
+    template <Kind A, int Used> static VORN_COLD Next general(Frame* f, Next op) {
         vval* cell = cell_of<A>(f, op);
         if (!change<D, A>(f, op, cell, nullptr)) {
             if constexpr (Used) result(f, op)->set_null();
@@ -97,14 +97,14 @@ template <class D> struct Pre {
 
 template <class D> struct Post {
     template <Kind A, class Then = Alone>
-    requires(variable(A)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(variable(A)) static VORN_INLINE Next run(Frame* f, Next op) {
         vval* cell = cell_of<A>(f, op);
         int64_t before = cell->num, n;
         if (VORN_UNLIKELY(!cell->is_long() || D::overflow(before, &n))) return detour<general<A>>(f, op);
         cell->num = n;
         return Then::take(f, op, is_alone<Then> ? before : n);
     }
-    template <Kind A> static VM_COLD Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_COLD Next general(Frame* f, Next op) {
         if (!change<D, A>(f, op, cell_of<A>(f, op), result(f, op))) {
             result(f, op)->set_null();
             return op + 1;
@@ -117,13 +117,13 @@ template <class D> struct Post {
 // Variants for variables of known type.
 enum class Known { LongNoOverflow, Long, Number };
 
-template <class D, Known T> VM_INLINE void change_known(vval* cell) {
+template <class D, Known T> VORN_INLINE void change_known(vval* cell) {
     if constexpr (T == Known::LongNoOverflow) D::overflow(cell->num, &cell->num);
     else if (T == Known::Long || cell->is_long()) change_long<D>(cell);
     else cell->dbl += D::step;
 }
 template <class D, Known T> struct TypedPre {
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Used> static VORN_INLINE Next run(Frame* f, Next op) {
         vval* cell = f->slot(op->op1);
         change_known<D, T>(cell);
         if constexpr (Used) vval_move(result(f, op), cell);
@@ -131,7 +131,7 @@ template <class D, Known T> struct TypedPre {
     }
 };
 template <class D, Known T> struct TypedPost {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval* cell = f->slot(op->op1);
         vval_move(result(f, op), cell);
         change_known<D, T>(cell);

@@ -20,8 +20,8 @@ namespace {
 
 constexpr uint32_t no_iterator = VORN_INVALID_INDEX;
 
-VM_INLINE Next leave_loop(Frame* f, Next op) { return jump(f, op, op->op2); }          // from a reset
-VM_INLINE Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // from a fetch
+VORN_INLINE Next leave_loop(Frame* f, Next op) { return jump(f, op, op->op2); }          // from a reset
+VORN_INLINE Next end_loop(Frame* f, Next op) { return jump(f, op, op->extended_value); } // from a fetch
 
 // Starts an object's own iterator; true when there is something to visit.
 bool start_iterator(vval* loop, vval* object, bool by_reference) {
@@ -113,11 +113,11 @@ struct ResetRw {
             return has_exception() ? vm_rethrow(f) : next;
         }
         if constexpr (A == Kind::Cv || A == Kind::Var) {
-            if (!variable->is_reference()) vm_make_reference(variable);
+            vval_make_reference(variable);
             vval_copy(loop, variable);
         } else {
             vval_copy(loop, variable);
-            vm_make_reference(loop);
+            vval_make_reference(loop);
         }
         value = &loop->ref->val;
         if (value->is_array()) {
@@ -133,10 +133,10 @@ struct ResetRw {
 
 // ---- the next element ----
 
-VM_INLINE bool wants_key(Next op) { return op->result_type != OPERAND_UNUSED; }
+VORN_INLINE bool wants_key(Next op) { return op->result_type != OPERAND_UNUSED; }
 
 // The next bucket from a position on that holds a value; indirect ones stand for their targets.
-VM_INLINE vval* next_element(vorn_array* table, uint32_t* position, vorn_hash_bucket** bucket) {
+VORN_INLINE vval* next_element(vorn_array* table, uint32_t* position, vorn_hash_bucket** bucket) {
     for (uint32_t at = *position; at < table->used; ++at) {
         vval* value = vval_follow(&table->data[at].val);
         if (value->is_undef()) continue;
@@ -147,7 +147,7 @@ VM_INLINE vval* next_element(vorn_array* table, uint32_t* position, vorn_hash_bu
     return nullptr;
 }
 
-VM_INLINE void set_key(vval* key, const vorn_hash_bucket* bucket) {
+VORN_INLINE void set_key(vval* key, const vorn_hash_bucket* bucket) {
     if (bucket->key) key->set_string(vorn_string_copy(bucket->key));
     else key->set_long(static_cast<int64_t>(bucket->h));
 }
@@ -176,7 +176,7 @@ vval* next_property(vval* object, uint32_t slot, vval* key) {
     return nullptr;
 }
 
-VM_COLD Next fetch_ended(Frame* f, Next op) {
+VORN_COLD Next fetch_ended(Frame* f, Next op) {
     if (!has_exception()) return end_loop(f, op);
     if (op->result_type & OPERAND_TMPVAR) result(f, op)->set_undef();
     return vm_rethrow(f);
@@ -184,7 +184,7 @@ VM_COLD Next fetch_ended(Frame* f, Next op) {
 
 // The value, whose holder moves along, goes into the loop's variable as by an assignment, or is handed to a
 // destructuring as it is.
-template <bool ByReference> VM_INLINE Next deliver(Frame* f, Next op, vval* value) {
+template <bool ByReference> VORN_INLINE Next deliver(Frame* f, Next op, vval* value) {
     vval* variable = f->slot(op->op2);
     if (VORN_UNLIKELY(op->op2_type != OPERAND_CV)) {
         vval_move(variable, value);
@@ -199,7 +199,7 @@ template <bool ByReference> VM_INLINE Next deliver(Frame* f, Next op, vval* valu
     return has_exception() ? vm_rethrow(f) : op + 1;
 }
 
-template <bool ByReference> VM_INLINE Next fetch_from_iterator(Frame* f, Next op, vorn_iterator* iter) {
+template <bool ByReference> VORN_INLINE Next fetch_from_iterator(Frame* f, Next op, vorn_iterator* iter) {
     if (++iter->index > 0) { // the first one stands there since the start
         iter->funcs->move_forward(iter);
         if (has_exception() || iter->funcs->valid(iter) != SUCCESS || has_exception()) return fetch_ended(f, op);
@@ -209,7 +209,7 @@ template <bool ByReference> VM_INLINE Next fetch_from_iterator(Frame* f, Next op
     // The value is taken first: the method that gives the key may move it.
     if (VORN_UNLIKELY(current->is_undef() || (ByReference && current == &executor_globals.null_value))) {
         value.set_null();
-        if (ByReference) vm_make_reference(&value);
+        if (ByReference) vval_make_reference(&value);
     } else {
         vval_copy(&value, ByReference ? vm_as_reference(current) : current);
     }
@@ -225,7 +225,7 @@ template <bool ByReference> VM_INLINE Next fetch_from_iterator(Frame* f, Next op
 }
 
 struct Fetch {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval* loop = f->slot(op->op1);
         if (VORN_UNLIKELY(!loop->is_array() || op->op2_type != OPERAND_CV)) return detour<general>(f, op);
         if (VORN_UNLIKELY(loop->aux >= loop->arr->used)) return end_loop(f, op);
@@ -237,7 +237,7 @@ struct Fetch {
         if (wants_key(op)) set_key(result(f, op), bucket);
         return op + 1;
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *loop = f->slot(op->op1), *key = wants_key(op) ? result(f, op) : nullptr, *value;
         if (loop->is_array()) {
             vorn_hash_bucket* bucket;
@@ -256,7 +256,7 @@ struct Fetch {
 };
 
 struct FetchSimple { // surely an array, the value into a variable
-    template <int Used> static VM_INLINE Next run(Frame* f, Next op) { return Fetch::run(f, op); }
+    template <int Used> static VORN_INLINE Next run(Frame* f, Next op) { return Fetch::run(f, op); }
 };
 
 struct FetchRw {

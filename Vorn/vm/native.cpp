@@ -72,7 +72,7 @@ bool pass_arguments(Frame* frame, vorn_fcall_info* call) {
         }
         if (mode && !arg->is_reference()) {
             if (!call->no_separation) {
-                vm_make_reference(arg);
+                vval_make_reference(arg);
             } else if (mode == SEND_BY_REFERENCE) {
                 auto [class_name, separator] = prefix_of(function);
                 frame->This.num_args = i;

@@ -8,7 +8,7 @@ vorn_array* vm_separate(vval* array) {
     return own;
 }
 
-VM_SLOW Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
+VORN_NOINLINE Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
     vval old = *cell;
     vm_take_at(cell, op[1].op1_type, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);
@@ -90,7 +90,7 @@ bool vm_place::trace_back(Next maker, vval* fetched) {
     }
     // A native class keeps its elements where only it finds them, and a variable may have something else by now. A
     // reference goes wherever the element goes.
-    vm_make_reference(root);
+    vval_make_reference(root);
     return false;
 }
 
@@ -107,7 +107,7 @@ void vm_place::hold() {
     vval* fetched = operand;
     while (fetched->is_indirect() && !root->is_reference()) {
         reader = maker_of(f, reader, reader->op1);
-        if (!reader) vm_make_reference(root);
+        if (!reader) vval_make_reference(root);
         else if (trace_back(reader, fetched)) fetched = f->slot(reader->op1);
         else break;
     }
@@ -170,7 +170,7 @@ void vm_place::take_data(vval* value) {
 // reference.
 static void pin(vval* result) {
     vval* cell = result->indirect;
-    if (!cell->is_reference()) vm_make_reference(cell);
+    vval_make_reference(cell);
     vval_copy(result, cell);
 }
 

@@ -19,18 +19,18 @@
 
 // ---- operands of any kind, for slow parts that serve all of them ----
 
-VM_INLINE vval* operand_at(Frame* f, Next op, uint8_t kind, uint32_t field) {
+VORN_INLINE vval* operand_at(Frame* f, Next op, uint8_t kind, uint32_t field) {
     return kind == OPERAND_CONST ? operand<Kind::Const>(f, op, field) : f->slot(field);
 }
-VM_INLINE vval* defined_at(Frame* f, uint8_t kind, vval* value, uint32_t field) {
+VORN_INLINE vval* defined_at(Frame* f, uint8_t kind, vval* value, uint32_t field) {
     return VORN_UNLIKELY(value->is_undef()) && kind == OPERAND_CV ? report_undefined_variable(f, field) : value;
 }
-VM_INLINE void free_operand_at(Frame* f, uint8_t kind, uint32_t field) {
+VORN_INLINE void free_operand_at(Frame* f, uint8_t kind, uint32_t field) {
     if (kind & OPERAND_TMPVAR) vval_release_nogc(f->slot(field));
 }
 
 // The value of an operand with a holder: temporaries and variables give theirs. References are unwrapped.
-VM_INLINE void vm_take_at(vval* to, uint8_t kind, vval* value) {
+VORN_INLINE void vm_take_at(vval* to, uint8_t kind, vval* value) {
     if (kind & OPERAND_TMPVAR) vm_take<Kind::Var>(to, value);
     else vval_copy_deref(to, value);
 }
@@ -55,7 +55,7 @@ inline vval* vm_find_key(const vorn_array* array, const vm_key& key) {
 vorn_array* vm_separate(vval* array);
 
 // An array of the cell's own. Not vval_separate(): the table of global variables has an uncounted cell and stays.
-VM_INLINE vorn_array* vm_own_array(vval* array) {
+VORN_INLINE vorn_array* vm_own_array(vval* array) {
     return VORN_LIKELY(array->arr->gc.refcount == 1) ? array->arr : vm_separate(array);
 }
 

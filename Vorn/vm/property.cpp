@@ -93,7 +93,7 @@ void read_property(vval* to, vm_member& property, int mode) {
     else if (to->is_reference()) vm_take<Kind::Var>(to, to);
 }
 
-template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
+template <int Mode> VORN_NOINLINE Next read(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     vm_place place(f, op);
     vm_member property;
@@ -118,7 +118,7 @@ template <int Mode> VM_SLOW Next read(Frame* f, Next op) {
 
 template <int Mode> struct Fetch {
     template <Kind A, Kind B, class Then = Alone>
-    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A != Kind::Const && B == Kind::Const) {
             vorn_object* object = vm_object_to_read<A>(f, op);
             if (VORN_UNLIKELY(!object || (is_tmpvar(A) && object->gc.refcount == 1)))
@@ -206,7 +206,7 @@ namespace {
 
 template <int Mode> struct FetchForWrite {
     template <Kind A, Kind B>
-    requires(A != Kind::Const && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::Const && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const) {
             vorn_object* object = vm_object_to_write<A>(f, op);
             if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
@@ -217,17 +217,17 @@ template <int Mode> struct FetchForWrite {
         }
         return detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) { return vm_fetch_property_for_write(f, op, Mode); }
+    static VORN_NOINLINE Next general(Frame* f, Next op) { return vm_fetch_property_for_write(f, op, Mode); }
 };
 
 // For an argument of a function that is only known now.
 struct FetchArgument {
     template <Kind A, Kind B, class Then = Alone>
-    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(f->call->has(FRAME_SEND_BY_REF))) return detour<for_write>(f, op);
         return Fetch<FETCH_R>::run<A, B, Then>(f, op);
     }
-    static VM_SLOW Next for_write(Frame* f, Next op) {
+    static VORN_NOINLINE Next for_write(Frame* f, Next op) {
         if (op->op1_type == OPERAND_CONST || op->op1_type == OPERAND_TMP) return vorn_report_temporary_write(f, op);
         return vm_fetch_property_for_write(f, op, FETCH_W);
     }
@@ -236,7 +236,7 @@ struct FetchArgument {
 // ---- $this ----
 
 struct FetchThis {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(!f->This.is_object())) return vorn_report_missing_this(f, op);
         result(f, op)->set_object(f->This.obj);
         ++f->This.obj->gc.refcount;

@@ -7,13 +7,13 @@
 
 // ---- fast paths: no call; null also for what only a slow part can tell ----
 
-template <Kind A> VM_INLINE vorn_object* vm_object_to_read(Frame* f, Next op) {
+template <Kind A> VORN_INLINE vorn_object* vm_object_to_read(Frame* f, Next op) {
     vval* operand = &f->This;
     if constexpr (A != Kind::None) operand = operand1<A>(f, op);
     if constexpr (A == Kind::Cv) operand = vval_deref(operand);
     return VORN_LIKELY(operand->is_object()) ? operand->obj : nullptr;
 }
-template <Kind A> VM_INLINE vorn_object* vm_object_to_write(Frame* f, Next op) {
+template <Kind A> VORN_INLINE vorn_object* vm_object_to_write(Frame* f, Next op) {
     if constexpr (!is_tmpvar(A)) return vm_object_to_read<A>(f, op);
     vval* operand = f->slot(op->op1);
     if (VORN_UNLIKELY(!operand->is_indirect())) return nullptr;
@@ -22,7 +22,7 @@ template <Kind A> VM_INLINE vorn_object* vm_object_to_write(Frame* f, Next op) {
 }
 
 // Copies of an object share their table of dynamic properties: there is nothing in it for a write.
-template <bool Write = false> VM_INLINE vval* vm_peek_property(vorn_object* object, Next op, void** cache) {
+template <bool Write = false> VORN_INLINE vval* vm_peek_property(vorn_object* object, Next op, void** cache) {
     auto place = reinterpret_cast<intptr_t>(vm_finding_about(object->ce, cache));
     if (VORN_LIKELY(place > 0)) {
         auto* cell = reinterpret_cast<vval*>(reinterpret_cast<char*>(object) + place);
@@ -36,7 +36,7 @@ template <bool Write = false> VM_INLINE vval* vm_peek_property(vorn_object* obje
     const vorn_string* name = operand2<Kind::Const>(nullptr, op)->str;
     return VORN_LIKELY(bucket->key == name && !bucket->val.is_undef()) ? &bucket->val : nullptr;
 }
-VM_INLINE vval* vm_peek_own_property(vorn_object* object, Next op, void** cache) {
+VORN_INLINE vval* vm_peek_own_property(vorn_object* object, Next op, void** cache) {
     return vm_peek_property<true>(object, op, cache);
 }
 
@@ -59,8 +59,8 @@ struct vm_member {
 };
 
 // The instruction needs an object in $this and there is none: throws, frees what the instruction owns, ends it.
-VM_COLD Next vorn_report_missing_this(Frame* f, Next op);
-VM_INLINE bool vm_lacks_this(Frame* f, Next op) {
+VORN_COLD Next vorn_report_missing_this(Frame* f, Next op);
+VORN_INLINE bool vm_lacks_this(Frame* f, Next op) {
     return op->op1_type == OPERAND_UNUSED && VORN_UNLIKELY(!f->This.is_object());
 }
 

@@ -67,7 +67,7 @@ namespace {
 
 constexpr bool writable(Kind k) { return k == Kind::Cv || k == Kind::None || is_tmpvar(k); }
 
-VM_SLOW Next assign(Frame* f, Next op) {
+VORN_NOINLINE Next assign(Frame* f, Next op) {
     if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
     vm_place place(f, op);
     vm_member property;
@@ -87,7 +87,7 @@ VM_SLOW Next assign(Frame* f, Next op) {
 }
 
 // The old value has to be released, or something else is unusual.
-template <Kind A> VM_SLOW Next assign_by_name(Frame* f, Next op) {
+template <Kind A> VORN_NOINLINE Next assign_by_name(Frame* f, Next op) {
     vorn_object* object = vm_object_to_write<A>(f, op);
     vval* cell = object ? vm_peek_own_property(object, op, cache_at(f, op->extended_value)) : nullptr;
     bool plain = cell && cell->tag < VVAL_OBJECT && !vm_data(f, op)->is_undef();
@@ -96,7 +96,7 @@ template <Kind A> VM_SLOW Next assign_by_name(Frame* f, Next op) {
 
 struct Assign {
     template <Kind A, Kind B, int Data>
-    requires(writable(A) && B != Kind::None && Data != int(Kind::None)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(writable(A) && B != Kind::None && Data != int(Kind::None)) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B != Kind::Const) return detour<assign>(f, op);
         constexpr Kind D = static_cast<Kind>(Data);
         vorn_object* object = vm_object_to_write<A>(f, op);
@@ -145,7 +145,7 @@ template <int Step, bool Post> void step_property(vm_member& property, vval* to)
 
 template <int Direction, bool Post> struct Change {
     template <Kind A, Kind B, class Then = Alone>
-    requires(writable(A) && B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(writable(A) && B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const) {
             vorn_object* object = vm_object_to_write<A>(f, op);
             if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
@@ -159,7 +159,7 @@ template <int Direction, bool Post> struct Change {
         }
         return detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         vm_place place(f, op);
         vm_member property;
@@ -183,7 +183,7 @@ template <int Direction, bool Post> struct Change {
 struct Unset {
     template <Kind A, Kind B>
     requires(writable(A) && B != Kind::None) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         vm_place place(f, op);
         vm_member property;
@@ -208,7 +208,7 @@ struct Isset {
     static constexpr uint32_t EMPTY_TEST = 1; // in the extended value, beside the cache's offset
 
     template <Kind A, Kind B>
-    requires(B != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(B != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (B == Kind::Const && (A == Kind::Cv || A == Kind::None)) {
             vorn_object* object = vm_object_to_read<A>(f, op);
             if (VORN_UNLIKELY(!object)) return detour<general>(f, op);
@@ -220,7 +220,7 @@ struct Isset {
         }
         return detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         if (vm_lacks_this(f, op)) return vorn_report_missing_this(f, op);
         vm_place place(f, op);
         vm_member property;

@@ -7,11 +7,11 @@
 namespace {
 
 // A string operand that becomes the result, or part of it: temporaries hand theirs over.
-template <Kind K> VM_INLINE vorn_string* take_string(vval* operand) {
+template <Kind K> VORN_INLINE vorn_string* take_string(vval* operand) {
     if constexpr (is_tmpvar(K)) return operand->str;
     else return vorn_string_copy(operand->str);
 }
-template <Kind K> VM_INLINE void free_string(vval* operand) {
+template <Kind K> VORN_INLINE void free_string(vval* operand) {
     if constexpr (is_tmpvar(K)) vorn_string_release(operand->str);
 }
 
@@ -23,7 +23,7 @@ vorn_string* join(const vval* a, const vval* b) {
 }
 
 // Both are strings.
-template <Kind A, Kind B> VM_INLINE void concat_strings(vval* to, vval* a, vval* b) {
+template <Kind A, Kind B> VORN_INLINE void concat_strings(vval* to, vval* a, vval* b) {
     vorn_string *left = a->str, *right = b->str;
     if (A != Kind::Const && VORN_UNLIKELY(left->len == 0)) {
         to->set_string(take_string<B>(b));
@@ -62,7 +62,7 @@ template <bool Interpolated> struct Concat {
         concat_strings<A, B>(result(f, op), a, b);
         return op + 1;
     }
-    template <Kind A, Kind B> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (vm_text::can_be(a) && vm_text::can_be(b)) {
             result(f, op)->set_new_string(join(a, b));
@@ -82,7 +82,7 @@ template <bool Interpolated> struct Concat {
 // ---- ropes: the parts of an interpolated string, as pointers in consecutive temporaries ----
 
 // Stores a part; true when a conversion had to run.
-template <Kind B> VM_INLINE bool add_part(Frame* f, Next op, vorn_string** part) {
+template <Kind B> VORN_INLINE bool add_part(Frame* f, Next op, vorn_string** part) {
     vval* operand = operand2<B>(f, op);
     if (VORN_LIKELY(operand->is_string())) {
         *part = take_string<B>(operand);
@@ -152,14 +152,14 @@ struct Echo {
 
 struct Strlen {
     template <Kind A>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         if (VORN_UNLIKELY(!value->is_string() || (is_tmpvar(A) && !vm_drop_temporary(operand))))
             return detour<general<A>>(f, op);
         result(f, op)->set_long(static_cast<int64_t>(value->str->len));
         return op + 1;
     }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(defined<A>(f, operand, op->op1));
         bool strict = f->func->has(VORN_FN_STRICT_TYPES);
         vval copy;
@@ -180,10 +180,10 @@ struct Strlen {
 };
 
 struct Free {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         return vm_drop_temporary(f->slot(op->op1)) ? op + 1 : detour<release>(f, op);
     }
-    static VM_SLOW Next release(Frame* f, Next op) {
+    static VORN_NOINLINE Next release(Frame* f, Next op) {
         vval_release_nogc(f->slot(op->op1));
         return resume_after(f);
     }

@@ -49,7 +49,7 @@ vval* find(Frame* f, Next op, uint32_t cache_offset, bool silent) {
 
 template <int Mode> struct Fetch {
     template <Kind A, Kind B>
-    requires(A != Kind::None && names_class(B)) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None && names_class(B)) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A == Kind::Const && B == Kind::Const) {
             void** cache = cache_at(f, op->extended_value);
             if (VORN_LIKELY(*cache)) {
@@ -59,13 +59,13 @@ template <int Mode> struct Fetch {
         }
         return detour<general>(f, op);
     }
-    static VM_INLINE void deliver(Frame* f, Next op, vval* cell) {
+    static VORN_INLINE void deliver(Frame* f, Next op, vval* cell) {
         bool reads = Mode == FETCH_R || Mode == FETCH_IS;
         if constexpr (Mode == FETCH_FUNC_ARG) reads = !f->call->has(FRAME_SEND_BY_REF);
         if (reads) vval_copy_deref(result(f, op), cell);
         else result(f, op)->set_indirect(cell);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* cell = find(f, op, op->extended_value, Mode == FETCH_IS);
         if (has_exception()) {
             result(f, op)->set_undef();
@@ -82,7 +82,7 @@ struct Isset {
 
     template <Kind A, Kind B>
     requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval* cell = find(f, op, op->extended_value & ~EMPTY_TEST, true);
         bool empty = op->extended_value & EMPTY_TEST;
         bool has = cell && (empty ? vorn_is_true(cell) : vval_deref(cell)->tag > VVAL_NULL);
@@ -97,7 +97,7 @@ struct Isset {
 struct Unset { // always refused
     template <Kind A, Kind B>
     requires(A != Kind::None && names_class(B)) static Next run(Frame* f, Next op) { return detour<general>(f, op); }
-    static VM_COLD Next general(Frame* f, Next op) {
+    static VORN_COLD Next general(Frame* f, Next op) {
         f->opline = op;
         vorn_class_entry* ce = fetch_class(f, op);
         vorn_string* name = take_name(f, op);

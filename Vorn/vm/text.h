@@ -12,7 +12,7 @@ struct vm_text {
 
     static bool can_be(const vval* value) { return value->is_string() || value->is_long(); }
 
-    VM_INLINE explicit vm_text(const vval* value) {
+    VORN_INLINE explicit vm_text(const vval* value) {
         if (VORN_LIKELY(value->is_string())) {
             bytes = value->str->bytes;
             size = value->str->len;

@@ -208,28 +208,28 @@ namespace {
 
 // ---- receiving ----
 
-VM_INLINE bool has_types(Frame* f) { return f->func->has(VORN_FN_HAS_TYPE_HINTS); }
+VORN_INLINE bool has_types(Frame* f) { return f->func->has(VORN_FN_HAS_TYPE_HINTS); }
 
 // What nearly every declared type gets: a value of just that type, or an object of just the class that the cache knows.
-VM_INLINE bool surely_fits(vorn_type type, const vval* value, Frame* f, uint32_t cache_offset) {
+VORN_INLINE bool surely_fits(vorn_type type, const vval* value, Frame* f, uint32_t cache_offset) {
     if (!type.is_set() || (value->is_null() && type.allows_null())) return true;
     if (type.is_class()) return value->is_object() && value->obj->ce == *cache_at(f, cache_offset);
     return value->tag == type.code() || (type.code() == VVAL_BOOL && value->is_bool());
 }
-VM_INLINE bool parameter_surely_fits(Frame* f, Next op, uint32_t cache_offset) {
+VORN_INLINE bool parameter_surely_fits(Frame* f, Next op, uint32_t cache_offset) {
     return !has_types(f) || surely_fits(f->func->common.arg_info[op->op1 - 1].type, result(f, op), f, cache_offset);
 }
 
 struct Recv {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         if (VORN_UNLIKELY(f->num_args() < op->op1)) return detour<missing>(f, op);
         return VORN_LIKELY(parameter_surely_fits(f, op, op->op2)) ? op + 1 : detour<check>(f, op);
     }
-    static VM_COLD Next missing(Frame* f, Next) {
+    static VORN_COLD Next missing(Frame* f, Next) {
         vorn_missing_arg_error(f);
         return resume_at(f);
     }
-    static VM_SLOW Next check(Frame* f, Next op) {
+    static VORN_NOINLINE Next check(Frame* f, Next op) {
         if (!verify_arg(f->func, op->op1, result(f, op), nullptr, cache_at(f, op->op2)) || has_exception())
             return vm_rethrow(f);
         return op + 1;
@@ -237,7 +237,7 @@ struct Recv {
 };
 
 struct RecvInit {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         if (f->num_args() < op->op1) {
             if (VORN_UNLIKELY(value->tag == VVAL_CONSTANT_AST)) return detour<evaluate>(f, op);
@@ -246,7 +246,7 @@ struct RecvInit {
         return VORN_LIKELY(parameter_surely_fits(f, op, op->extended_value)) ? op + 1 : detour<check>(f, op);
     }
     // Plain values of constant expressions are kept in the run-time cache.
-    static VM_SLOW Next evaluate(Frame* f, Next op) {
+    static VORN_NOINLINE Next evaluate(Frame* f, Next op) {
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         auto* cached = reinterpret_cast<vval*>(cache_at(f, value->aux));
         if (!cached->is_undef()) {
@@ -260,7 +260,7 @@ struct RecvInit {
         }
         return has_types(f) ? detour<check>(f, op) : op + 1;
     }
-    static VM_SLOW Next check(Frame* f, Next op) {
+    static VORN_NOINLINE Next check(Frame* f, Next op) {
         vval *param = result(f, op), *value = operand2<Kind::Const>(f, op);
         if (!verify_arg(f->func, op->op1, param, value, cache_at(f, op->extended_value)) || has_exception())
             return vm_rethrow(f);
@@ -296,7 +296,7 @@ struct RecvVariadic {
 
 struct VerifyReturnType {
     static constexpr bool distinct = true;
-    template <Kind A> static VM_INLINE Next run(Frame* f, Next op) {
+    template <Kind A> static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A == Kind::None) {
             return nothing(f, op);
         } else {
@@ -309,7 +309,7 @@ struct VerifyReturnType {
             return detour<check<A>>(f, op);
         }
     }
-    template <Kind A> static VM_SLOW Next check(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next check(Frame* f, Next op) {
         vval* operand = f->slot(A == Kind::Const ? op->result : op->op1);
         vorn_type type = f->func->common.arg_info[-1].type;
         if (A == Kind::Var && operand->is_error()) operand->set_null();
@@ -347,7 +347,7 @@ struct VerifyReturnType {
 // ---- the argument list ----
 
 struct FuncNumArgs {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         result(f, op)->set_long(f->num_args());
         return op + 1;
     }

@@ -288,7 +288,7 @@ struct Throw {
 };
 
 struct FastCall {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval* fast_call = result(f, op);
         fast_call->obj = nullptr;
         fast_call->aux = static_cast<uint32_t>(op - f->func->op_array.opcodes);

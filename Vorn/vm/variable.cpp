@@ -116,13 +116,13 @@ struct IssetVar {
 };
 
 struct IssetCv {
-    template <int Empty> static VM_INLINE Next run(Frame* f, Next op) {
+    template <int Empty> static VORN_INLINE Next run(Frame* f, Next op) {
         vval* variable = f->slot(op->op1);
         if constexpr (!Empty) return branch_on(f, op, is_set(variable));
         else if (variable->tag <= VVAL_TRUE) return branch_on(f, op, variable->tag != VVAL_TRUE);
         else return detour<general>(f, op);
     }
-    static VM_SLOW Next general(Frame* f, Next op) {
+    static VORN_NOINLINE Next general(Frame* f, Next op) {
         bool truth = !vorn_is_true(f->slot(op->op1));
         if (has_exception()) {
             result(f, op)->set_undef();
@@ -133,13 +133,13 @@ struct IssetCv {
 };
 
 struct UnsetCv {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         vval* variable = f->slot(op->op1);
         if (VORN_UNLIKELY(variable->is_counted())) return detour<release>(f, op);
         variable->set_undef();
         return op + 1;
     }
-    static VM_SLOW Next release(Frame* f, Next op) {
+    static VORN_NOINLINE Next release(Frame* f, Next op) {
         vval *variable = f->slot(op->op1), old = *variable;
         variable->set_undef();
         vval_release(&old);
@@ -148,10 +148,10 @@ struct UnsetCv {
 };
 
 struct CheckVar {
-    static VM_INLINE Next run(Frame* f, Next op) {
+    static VORN_INLINE Next run(Frame* f, Next op) {
         return VORN_UNLIKELY(f->slot(op->op1)->is_undef()) ? detour<report>(f, op) : op + 1;
     }
-    static VM_COLD Next report(Frame* f, Next op) {
+    static VORN_COLD Next report(Frame* f, Next op) {
         report_undefined_variable(f, op->op1);
         return resume_after(f);
     }
@@ -216,7 +216,7 @@ struct BindStatic {
                 if (value()->tag == VVAL_CONSTANT_AST) vval_replace(value(), &evaluated);
                 else vval_release(&evaluated); // a call in between has been quicker
             }
-            if (!value()->is_reference()) vm_make_reference(value());
+            vval_make_reference(value());
         }
         vval_copy(&bound, value());
         vval_replace(local, &bound);

@@ -79,7 +79,8 @@ uri_kind kind_of(const char* uri) {
     xmlURI* parsed = xmlParseURI(uri);
     if (!parsed) return uri_kind::malformed;
     uri_kind kind = uri_kind::path;
-    if (parsed->scheme) kind = std::strncmp(parsed->scheme, "file", 4) == 0 ? uri_kind::file_url : uri_kind::other_url;
+    if (parsed->scheme)
+        kind = std::string_view{parsed->scheme}.starts_with("file") ? uri_kind::file_url : uri_kind::other_url;
     xmlFreeURI(parsed);
     return kind;
 }

@@ -38,7 +38,7 @@ const char* read_media(std::string_view media, vval* meta) {
 
 kiv_stream* open_data_url(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**,
                           kiv_stream_context*) {
-    if (std::strncmp(path, "data:", 5) != 0) return nullptr;
+    if (!std::string_view{path}.starts_with("data:")) return nullptr;
     path += std::strncmp(path + 5, "//", 2) == 0 ? 7 : 5;
     const char* comma = std::strchr(path, ',');
     if (!comma) {

@@ -19,8 +19,8 @@ namespace {
 
 // Some operations are given the whole URL.
 const char* local_path(const char* path) {
-    if (strncasecmp(path, "file://", 7) != 0) return path;
-    return path + (strncasecmp(path, "file://localhost/", 17) == 0 ? 16 : 7);
+    if (!vorn_starts_with_ci(path, "file://")) return path;
+    return path + (vorn_starts_with_ci(path, "file://localhost/") ? 16 : 7);
 }
 
 void forget_stat(bool with_realpath) { kiv_clear_stat_cache(with_realpath, nullptr, 0); }

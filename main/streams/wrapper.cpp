@@ -143,17 +143,17 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
 
     size_t length = kiv_stream_scheme_length(path);
     bool has_scheme =
-        (length >= 2 && std::strncmp(path + length, "://", 3) == 0) || std::strncmp(path, "data:", 5) == 0;
+        (length >= 2 && std::strncmp(path + length, "://", 3) == 0) || std::string_view{path}.starts_with("data:");
     kiv_stream_wrapper* wrapper = has_scheme ? find_wrapper(path, length) : nullptr;
 
-    if (wrapper && !(length == 4 && strncasecmp(path, "file", 4) == 0)) {
+    if (wrapper && !(length == 4 && vorn_starts_with_ci(path, "file"))) {
         if (!wrapper->is_url || options & STREAM_SKIP_URL_PROTECTION || url_is_allowed(path, length, options))
             return wrapper;
         return nullptr;
     }
 
     if (wrapper) { // file:///path and file://localhost/path
-        size_t host_end = strncasecmp(path, "file://localhost/", 17) == 0 ? 16 : 7;
+        size_t host_end = vorn_starts_with_ci(path, "file://localhost/") ? 16 : 7;
         if (path[host_end] && path[host_end] != '/') {
             if (options & STREAM_REPORT_ERRORS) kiv_warn("remote host file access not supported, %s", path);
             return nullptr;

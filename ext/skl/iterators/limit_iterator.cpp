@@ -24,7 +24,7 @@ void skl_limit_seek(skl_dual_iterator& self, int64_t position) {
     if (position != self.position && self.inner.is_object() &&
         instanceof_function(self.inner.obj->ce, skl_ce_SeekableIterator)) {
         vval target = made(&vval::set_long, position);
-        vorn_call_method(&self.inner, self.inner.obj->ce, nullptr, "seek", 4, nullptr, 1, &target, nullptr);
+        vorn_call_method(&self.inner, self.inner.obj->ce, nullptr, "seek", nullptr, &target);
         if (executor_globals.exception) return;
         self.position = position;
         if (skl_dual_iterator_valid(self)) skl_dual_iterator_fetch(self, skl_valid_check::off);

@@ -44,7 +44,7 @@ bool take_pieces(skl_dual_iterator& self, vorn_string* subject) {
 
 bool take_replaced(skl_dual_iterator& self, vorn_string* subject) {
     vval object = made(&vval::set_object, &self.std), computed;
-    vval* property = vorn_read_property(self.std.ce, &object, "replacement", 11, true, &computed);
+    vval* property = vorn_read_property(self.std.ce, &object, "replacement", true, &computed);
     vorn_string* replacement = skl_text_of(*property);
     if (property == &computed) vval_release(&computed);
     int64_t count = 0;

@@ -33,7 +33,7 @@ vorn_string* skl_tree_entry(skl_recursive_iterator& self) {
     return vorn_with_warnings_thrown(skl_ce_UnexpectedValueException, [&]() -> vorn_string* {
         vval element = skl_step_current(self.deepest().iterator);
         if (element.is_undef()) return nullptr;
-        vorn_string* text = vval_deref(&element)->is_array() ? vorn_string_init("Array", 5) : skl_text_of(element);
+        vorn_string* text = vval_deref(&element)->is_array() ? vorn_string_init("Array") : skl_text_of(element);
         vval_release(&element);
         return text;
     });

@@ -21,7 +21,7 @@ bool count_object(vval* object, vval* result) {
     }
     if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
     vval answer;
-    vorn_call_method(object, nullptr, nullptr, "count", 5, &answer, 0, nullptr, nullptr);
+    vorn_call_method(object, nullptr, nullptr, "count", &answer);
     if (answer.is_undef()) return true;
     result->set_long(vval_get_long(&answer));
     vval_release(&answer);

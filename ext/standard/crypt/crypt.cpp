@@ -53,7 +53,7 @@ void fn_crypt(vorn_execute_data* frame, vval* return_value) {
     }
     if (vorn_string* hash = kiv_crypt(text.data(), text.size(), salt, std::strlen(salt), false))
         return return_value->set_new_string(hash);
-    const char* failure = std::strncmp(salt, "*0", 2) == 0 ? "*1" : "*0"; // never equal to what was given
+    const char* failure = std::string_view{salt}.starts_with("*0") ? "*1" : "*0"; // never equal to what was given
     return_value->set_new_string(vorn_string_init(failure, false));
 }
 

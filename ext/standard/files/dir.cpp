@@ -47,8 +47,8 @@ template <bool as_object> void kiv_do_opendir(vorn_execute_data* frame, vval* re
     if (!as_object) return;
     vorn_resource* handle = return_value->res;
     object_init_ex(return_value, directory_class);
-    add_property_stringl_ex(return_value, "path", 4, path->bytes, path->len);
-    add_property_resource_ex(return_value, "handle", 6, handle);
+    add_property_string(return_value, "path", vorn_view(path));
+    add_property_resource(return_value, "handle", handle);
 }
 
 void refuse(const kiv_stream* stream) { kiv_warn("%d is not a valid Directory resource", stream->res->handle); }

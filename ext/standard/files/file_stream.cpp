@@ -368,7 +368,7 @@ void fn_file_put_contents(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_context* context =
         context_resource || !(flags & FILE_NO_DEFAULT_CONTEXT) ? kiv_context_of(context_resource) : nullptr;
     bool append = flags & FILE_APPEND, lock = flags & LOCK_EX;
-    if (lock && !append && std::strstr(filename->bytes, "://") && strncasecmp(filename->bytes, "file://", 7) != 0)
+    if (lock && !append && std::strstr(filename->bytes, "://") && !vorn_starts_with_ci(filename->bytes, "file://"))
         return kiv_warn("Exclusive locks may only be set for regular files");
     kiv_stream* stream = open_path(filename,
                                    append ? "ab"

@@ -99,7 +99,7 @@ template <int query> void fn_stat(vorn_execute_data* frame, vval* return_value) 
 
 // Plain paths are changed directly. Null: the wrapper's own operation does it.
 const char* plain_path(const kiv_stream_wrapper* wrapper, const char* filename) {
-    return wrapper == &kiv_plain_files_wrapper && strncasecmp(filename, "file://", 7) != 0 ? filename : nullptr;
+    return wrapper == &kiv_plain_files_wrapper && !vorn_starts_with_ci(filename, "file://") ? filename : nullptr;
 }
 
 bool change_by_wrapper(kiv_stream_wrapper* wrapper, const char* filename, int option, void* value,

@@ -156,7 +156,7 @@ vorn_string* _kiv_math_number_format_ex(double value, int decimals, const char* 
                                         const char* separator, size_t separator_length) {
     decimals = std::max(decimals, 0);
     double rounded = std::fabs(_kiv_math_round(std::fabs(value), decimals, KIV_ROUND_HALF_UP));
-    if (!std::isfinite(rounded)) return vorn_string_init(std::isnan(rounded) ? "nan" : "inf", 3);
+    if (!std::isfinite(rounded)) return vorn_string_init(std::isnan(rounded) ? "nan" : "inf");
     char text[KIV_CONV_FP_SIZE];
     bool unused;
     size_t length;

@@ -45,7 +45,7 @@ vorn_string* given_headers(const kiv_context_options& options) {
 }
 
 bool is_withheld(const kiv_http_request& request, string_view line) {
-    auto is = [line = without_indent(line)](string_view name) { return kiv_http_starts_with(line, name); };
+    auto is = [line = without_indent(line)](string_view name) { return vorn_starts_with_ci(line, name); };
     return (request.is_redirected && (is("content-length:") || is("content-type:"))) ||
            (request.left_origin && (is("authorization:") || is("cookie:"))) ||
            (request.is_tunnelled && is("proxy-authorization:"));
@@ -68,7 +68,7 @@ vorn_string* own_headers(const kiv_http_request& request) {
 
 bool kiv_http_header_present(const vorn_string* headers, string_view name) {
     for (string_view rest = vorn_view(headers); !rest.empty();)
-        if (kiv_http_starts_with(take_through(&rest, '\n'), name)) return true;
+        if (vorn_starts_with_ci(take_through(&rest, '\n'), name)) return true;
     return false;
 }
 
@@ -132,10 +132,6 @@ void append_normalized(smart_str* text, string_view path) {
 
 } // namespace
 
-bool kiv_http_starts_with(string_view text, string_view prefix) {
-    return vorn_binary_strncasecmp(text.data(), text.size(), prefix.data(), prefix.size(), prefix.size()) == 0;
-}
-
 vorn_string* kiv_http_request_text(const kiv_http_request& request) {
     smart_str text{};
     append_request_line(&text, request);
@@ -174,7 +170,7 @@ vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request) {
     vorn_string* given = given_headers(request.options);
     for (string_view rest = vorn_view(given); !rest.empty();) {
         const string_view line = without_indent(take_through(&rest, '\n'));
-        if (!kiv_http_starts_with(line, "proxy-authorization:")) continue;
+        if (!vorn_starts_with_ci(line, "proxy-authorization:")) continue;
         append(&text, line.substr(0, line.find_first_of("\r\n")), "\r\n");
         break;
     }
@@ -186,7 +182,7 @@ vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request) {
 vorn_string* kiv_http_redirection_target(const kiv_http_request& request, string_view location) {
     // A location with any other scheme counts as a path, so no server can send its client to a local file.
     for (string_view scheme : {"http://", "https://", "ftp://", "ftps://"})
-        if (location.size() >= 8 && kiv_http_starts_with(location, scheme)) return vorn_string_init(location);
+        if (location.size() >= 8 && vorn_starts_with_ci(location, scheme)) return vorn_string_init(location);
 
     const kiv_url* base = request.url;
     smart_str target{};

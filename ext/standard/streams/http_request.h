@@ -21,5 +21,3 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_redirection_target(const kiv_http_request& request, std::string_view location);
 
-// Whether the text begins with the prefix, which is in lower case, whatever the case of its own letters.
-bool kiv_http_starts_with(std::string_view text, std::string_view prefix);

@@ -112,7 +112,7 @@ bool read_status(http_open* open, head_reader* reader, http_answer* answer) {
     if (answer->code >= 100 && answer->code <= 199) {
         while (!(line = reader->next()).empty()) {
             take_status_line(answer, line);
-            if (kiv_http_starts_with(line, "http/1")) break;
+            if (vorn_starts_with_ci(line, "http/1")) break;
         }
     }
     if (!is_success(answer->code))
@@ -130,22 +130,22 @@ void take_header(http_open* open, string_view line, http_answer* answer) {
     const string_view value = line.substr(std::min(start, line.size()));
     const kiv_context_options options = open->http_options();
 
-    if (kiv_http_starts_with(line, "location:")) {
+    if (vorn_starts_with_ci(line, "location:")) {
         const int code = answer->code;
         answer->follows = options.is_on("follow_location", (code >= 300 && code <= 303) || code == 307 || code == 308);
         vorn_string_release_maybe(std::exchange(answer->location, value.empty() ? nullptr : vorn_string_init(value)));
-    } else if (kiv_http_starts_with(line, "content-type:")) {
+    } else if (vorn_starts_with_ci(line, "content-type:")) {
         kiv_notify(open->context, STREAM_NOTIFY_MIME_TYPE_IS, value.data());
-    } else if (kiv_http_starts_with(line, "content-length:")) {
+    } else if (vorn_starts_with_ci(line, "content-length:")) {
         const int64_t size = kiv_parse_size(value.data());
         answer->size = static_cast<size_t>(std::max<int64_t>(size, 0));
         if (size < 0) kiv_warn("Invalid Content-Length in the HTTP response");
         else
             kiv_stream_notification_notify(open->context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO,
                                            line.data(), 0, 0, answer->size, nullptr);
-    } else if (kiv_http_starts_with(line, "transfer-encoding:")) {
+    } else if (vorn_starts_with_ci(line, "transfer-encoding:")) {
         answer->has_transfer_encoding = true;
-        if (kiv_http_starts_with(value, "chunked") && !(open->options & STREAM_ONLY_GET_HEADERS) &&
+        if (vorn_starts_with_ci(value, "chunked") && !(open->options & STREAM_ONLY_GET_HEADERS) &&
             options.is_on("auto_decode", true)) {
             answer->is_chunked = true;
             return; // the script doesn't get the body in that form
@@ -240,7 +240,7 @@ bool is_same_origin(const kiv_url* a, const kiv_url* b) {
 // new string in `next`, or the open has failed.
 kiv_stream* kiv_http_open_request(http_open* open, const vorn_string* url_text, kiv_url* url, vorn_string** next) {
     auto has_scheme = [url](string_view name) {
-        return url->scheme->len == name.size() && kiv_http_starts_with(vorn_view(url->scheme), name);
+        return url->scheme->len == name.size() && vorn_starts_with_ci(vorn_view(url->scheme), name);
     };
     kiv_http_request request{.url_text = url_text,
                              .url = url,

@@ -164,7 +164,7 @@ struct serializer {
         vorn_class_entry* ce = object->obj->ce;
         if (ce->serialize) return write_custom(object);
         bool incomplete = ce == basic_globals.incomplete_class;
-        if (!incomplete && vorn_hash_str_exists(&ce->function_table, "__sleep", 7)) return write_chosen(object);
+        if (!incomplete && vorn_hash_str_exists(&ce->function_table, "__sleep")) return write_chosen(object);
 
         vorn_string* name = incomplete ? kiv_lookup_class_name(object) : nullptr;
         write_class('O', name ? name : ce->name);

@@ -335,7 +335,7 @@ struct reader {
     VORN_NOINLINE bool end_container(vorn_refcounted* record, bool done) {
         auto* object = reinterpret_cast<vorn_object*>(record);
         if (record->tag() == VVAL_OBJECT && object->ce != basic_globals.incomplete_class &&
-            vorn_hash_str_exists(&object->ce->function_table, "__wakeup", 8)) {
+            vorn_hash_str_exists(&object->ce->function_table, "__wakeup")) {
             if (done) {
                 vval* cell = var_tmp_var(&state);
                 ++record->refcount;

@@ -1,23 +1,22 @@
-// Types, casts, copies of objects, the silence operator, assertions.
+// Asking for the type of a value, and casts.
 #include "follow.h"
 
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_closures.h"
 #include "Vorn/runtime/vorn_api.h"
-#include "Vorn/runtime/vorn_ini.h"
 #include "Vorn/runtime/vorn_list.h"
 
 namespace {
 
 struct TypeCheck {
     template <Kind A, class Then = Alone>
-    requires(A != Kind::None) static VM_INLINE Next run(Frame* f, Next op) {
+    requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(operand);
         if (VORN_UNLIKELY(value->is_undef() || value->is_resource() || (is_tmpvar(A) && operand->is_counted())))
             return detour<general<A>>(f, op);
         return Then::take(f, op, static_cast<bool>(op->extended_value >> value->tag & 1));
     }
-    template <Kind A> static VM_SLOW Next general(Frame* f, Next op) {
+    template <Kind A> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *operand = operand1<A>(f, op), *value = vval_deref(defined<A>(f, operand, op->op1));
         bool truth = op->extended_value >> value->tag & 1;
         if (truth && value->is_resource()) truth = vorn_rsrc_list_get_rsrc_type(value->res);
@@ -42,8 +41,6 @@ struct GetType {
         return resume_after(f);
     }
 };
-
-// ---- casts ----
 
 vorn_array* array_of(vval* value) { // a new array with just this in it
     vorn_array* array = vorn_new_array();
@@ -108,100 +105,11 @@ struct Cast {
     }
 };
 
-struct Clone {
-    template <Kind A> static Next run(Frame* f, Next op) {
-        f->opline = op;
-        vval* operand = &f->This;
-        if constexpr (A != Kind::None) operand = operand1<A>(f, op);
-        vval* value = vval_deref(operand);
-        result(f, op)->set_undef();
-        if (!value->is_object()) {
-            if constexpr (A != Kind::None) defined<A>(f, value, op->op1);
-            if (!executor_globals.exception)
-                vorn_throw_error(nullptr, A == Kind::None ? "Using $this when not in object context"
-                                                          : "__clone method called on non-object");
-        } else if (may_clone(f, value->obj)) {
-            vval self; // This carries the frame's flags
-            self.set_object(value->obj);
-            vval_hold(&self);
-            result(f, op)->set_object(self.obj->handlers->clone_obj(&self));
-            vval_release_nogc(&self);
-        }
-        if constexpr (A != Kind::None) free_operand<A>(operand);
-        return has_exception() ? vm_rethrow(f) : op + 1;
-    }
-    static bool may_clone(Frame* f, vorn_object* object) {
-        vorn_class_entry *ce = object->ce, *scope = f->func->common.scope;
-        if (!object->handlers->clone_obj) {
-            vorn_throw_error(nullptr, "Trying to clone an uncloneable object of class %s", ce->name->bytes);
-            return false;
-        }
-        const vorn_function* clone = ce->clone;
-        if (!clone || !clone->has(VORN_FN_PRIVATE | VORN_FN_PROTECTED)) return true;
-        const vorn_function* origin = clone->common.prototype ? clone->common.prototype : clone;
-        bool is_private = clone->has(VORN_FN_PRIVATE);
-        if (is_private ? clone->common.scope == scope : vorn_check_protected(origin->common.scope, scope)) return true;
-        vorn_throw_error(nullptr, "Call to %s %s::__clone() from context '%s'", is_private ? "private" : "protected",
-                         clone->common.scope->name->bytes, scope ? scope->name->bytes : "");
-        return false;
-    }
-};
-
-// ---- the silence operator ----
-
-// The level comes back at the request's end at the latest, as after ini_set.
-void remember_error_reporting() {
-    vorn_executor_globals& eg = executor_globals;
-    vorn_string* name = vorn_known(VORN_STR_ERROR_REPORTING);
-    if (!eg.error_reporting_ini_entry) {
-        eg.error_reporting_ini_entry = vorn_hash_find_ptr<vorn_ini_entry>(eg.ini_directives, name);
-        if (!eg.error_reporting_ini_entry) return;
-    }
-    vorn_ini_entry* entry = eg.error_reporting_ini_entry;
-    if (entry->modified) return;
-    if (!eg.modified_ini_directives) eg.modified_ini_directives = vorn_new_array();
-    if (!vorn_hash_add_ptr(eg.modified_ini_directives, name, entry)) return;
-    entry->orig_value = entry->value;
-    entry->orig_modifiable = entry->modifiable;
-    entry->modified = 1;
-}
-
-struct BeginSilence {
-    static Next run(Frame* f, Next op) {
-        result(f, op)->set_long(executor_globals.error_reporting);
-        if (executor_globals.error_reporting) {
-            f->opline = op;
-            remember_error_reporting();
-            executor_globals.error_reporting = 0;
-        }
-        return op + 1;
-    }
-};
-struct EndSilence {
-    static Next run(Frame* f, Next op) {
-        int64_t saved = f->slot(op->op1)->num;
-        if (!executor_globals.error_reporting && saved) executor_globals.error_reporting = static_cast<int32_t>(saved);
-        return op + 1;
-    }
-};
-
-struct AssertCheck {
-    static Next run(Frame* f, Next op) {
-        if (executor_globals.assertions > 0) return op + 1;
-        if (result_used(op)) result(f, op)->set_true();
-        return jump(f, op, op->op2);
-    }
-};
-
 } // namespace
 
-const vm_entry vm_misc[] = {
+const vm_entry vm_cast[] = {
     instruction<VORN_TYPE_CHECK, TypeCheck, ThenGoOn, ThenDecide>(),
     instruction<VORN_GET_TYPE, GetType>(),
     instruction<VORN_CAST, Cast>(),
-    instruction<VORN_CLONE, Clone>(),
-    instruction<VORN_BEGIN_SILENCE, BeginSilence>(),
-    instruction<VORN_END_SILENCE, EndSilence>(),
-    instruction<VORN_ASSERT_CHECK, AssertCheck>(),
     {},
 };
