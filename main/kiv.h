@@ -1,4 +1,7 @@
 // The host around the engine: its settings, its life, requests and scripts.
+//
+// The top of Vorn/base/vorn_types.h explains the words for ownership. A result of type int is SUCCESS or FAILURE unless
+// a comment says otherwise.
 #pragma once
 
 #include <sys/types.h>
@@ -132,31 +135,61 @@ extern "C" {
 extern kiv_core_globals core_globals;
 extern const char* const kiv_build_date;
 
-// Process.
+// A front end calls these to start and end the host, once for each process. The server interface's record is copied.
+// After FAILURE no request can be served.
 int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_modules, uint32_t count);
 void kiv_module_shutdown();
 int kiv_module_shutdown_wrapper(zovu_module* module);
 void kiv_module_shutdown_for_exec();
+
+// Registers the modules, skipping null entries. It fails after a warning at the first one that is refused.
 int kiv_register_extensions(vorn_module_entry** modules, int count);
+
+// Returns 1 once the host has started, else 0.
 int kiv_get_module_initialized();
 extern bool kiv_module_initialized;
 extern bool kiv_during_module_startup, kiv_during_module_shutdown; // errors name them as their origin
+
+// Writes to the script's output, as kiv_output_write does.
 size_t kiv_write(const void* bytes, size_t length);
 
-// Requests and scripts.
+// A front end calls these around each request. Starting fails when a fatal error interrupts it. Ending frees all
+// request memory.
 int kiv_request_startup();
 void kiv_request_shutdown(void* unused);
 void kiv_request_shutdown_for_exec();
-int kiv_execute_script(vorn_file_handle* primary); // 1 when every file ran
+
+// Runs the script between the files to prepend and append, and catches fatal errors. It returns 1 when every file ran,
+// else 0.
+int kiv_execute_script(vorn_file_handle* primary);
+
+// Runs the script alone and returns the exit status. The value that the script returns is the caller's; result may be
+// null.
 int kiv_execute_simple_script(vorn_file_handle* primary, vval* result);
+
+// Compiles the file without running it, and closes it. It fails after reporting the error.
 int kiv_lint_script(vorn_file_handle* file);
+
+// Opens a script through the stream layer and fills the handle, which then owns the stream and borrows the name. It
+// fails as _kiv_stream_open_wrapper_ex does.
 int kiv_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int options);
+
+// Returns the name of the script's owner, borrowed until the request ends, or the empty text if it is unknown.
 const char* kiv_get_current_user();
-int kiv_header(); // sends the headers; 1 when a body may follow
+
+// Sends the response headers. It returns 1 when a body may follow, else 0.
+int kiv_header();
+
+// Notes that the client has gone and mutes the output. Unless ignore_user_abort is set, it ends the script by a long
+// jump.
 void kiv_handle_aborted_connection();
+
+// Stores the credentials of an Authorization header (which may be null) in the request's record. It fails silently
+// unless they are of the Basic or the Digest kind.
 int kiv_handle_auth_data(const char* authorization);
 
-// Directives.
+// These register the host's directives, read a value of display_errors, and check a new value of open_basedir, which a
+// script may only narrow.
 void kiv_register_core_directives();
 uint8_t kiv_display_errors_mode(const char* text, size_t length); // kiv_display_errors
 VORN_INI_HANDLER(OnUpdateBaseDir);
@@ -170,59 +203,112 @@ void kiv_startup_ticks();
 void kiv_deactivate_ticks();
 void kiv_shutdown_ticks();
 
-// Errors.
+// The engine's hook that shows and logs an error. For fatal levels it ends the request by a long jump.
 void kiv_error_callback(int level, const char* filename, uint32_t lineno, const char* format, va_list arguments);
+
+// These report an error with the running function's name in front, and the params between its parentheses. The docref
+// names a page of the manual; null means the function's own. The script's error handler may run, and throw. Built-in
+// code uses kiv_warn for plain warnings.
 void kiv_verror(const char* docref, const char* params, int level, const char* format, va_list arguments);
 void kiv_error_docref0(const char* docref, int level, const char* format, ...) VORN_PRINTF(3, 4);
 void kiv_error_docref1(const char* docref, const char* param1, int level, const char* format, ...) VORN_PRINTF(4, 5);
 void kiv_error_docref2(const char* docref, const char* param1, const char* param2, int level, const char* format, ...)
     VORN_PRINTF(5, 6);
 void kiv_warn(const char* format, ...) VORN_PRINTF(1, 2); // a warning about the running function
+
+// The engine's hook for messages that the host words, such as that an include has failed.
 void kiv_message_handler(int message, const void* data);
+
+// These write to the configured error log and to the system log. They report no failure.
 void kiv_log_err_with_severity(const char* message, int priority);
 void kiv_openlog(const char* ident, int option, int facility); // ident must last while the log is open
 void kiv_syslog(int priority, const char* format, ...) VORN_PRINTF(2, 3);
-void _kiv_emit_fd_setsize_warning(int max_fd);
-const char* kiv_error_charset_hint(); // null: none
 
-// Which files may be reached, and how names are resolved.
+// Warns that a descriptor is too high for select.
+void _kiv_emit_fd_setsize_warning(int max_fd);
+
+// Returns the borrowed name of the character set in which error messages are escaped, or null.
+const char* kiv_error_charset_hint();
+
+// Finds and opens the request's script, and fills the handle, which the caller runs or destroys. It fails silently.
 int kiv_fopen_primary_script(vorn_file_handle* file);
+
+// Looks for the file along `path`, a list of folders like include_path. It returns the full name, which is the
+// caller's, or null when there is no such file.
 vorn_string* kiv_resolve_path(const char* filename, size_t length, const char* path);
+
+// These make a path absolute, from the working directory or from relative_to. They write to `out`, which needs
+// KIV_MAXPATHLEN bytes, and return it; without `out` they return request memory that is the caller's. They return null,
+// without a report, for an empty path and one that is too long or cannot be resolved.
 char* expand_filepath(const char* path, char* out);
 char* expand_filepath_ex(const char* path, char* out, const char* relative_to, size_t relative_length);
 char* expand_filepath_with_mode(const char* path, char* out, const char* relative_to, size_t relative_length, int mode);
-int kiv_check_open_basedir(const char* path); // −1: refused, with a warning
+
+// These return SUCCESS if open_basedir allows the path. Otherwise they set errno and warn, the second only if asked to
+// or when the path is too long.
+int kiv_check_open_basedir(const char* path);
 int kiv_check_open_basedir_ex(const char* path, int warn);
+
+// Returns SUCCESS if the path lies within this one folder, else FAILURE without a report.
 int kiv_check_specific_open_basedir(const char* basedir, const char* path);
+
+// These open a plain file if open_basedir allows it; the first searches a list of folders. The caller closes the file
+// and releases *opened_path, if it asked for that. They return null on failure.
 FILE* kiv_fopen_with_path(const char* filename, const char* mode, const char* path, vorn_string** opened_path);
 FILE* kiv_fopen_guarded(const char* path, const char* mode, vorn_string** opened_path);
+
+// Replaces the user and password in the URL by dots, in place, and returns the URL; for null it returns the empty text.
 char* kiv_strip_url_passwd(char* url);
 
-// Temporary files.
+// Whether open_basedir applies to the system's temporary folder, and whether falling back on it goes without a notice.
 enum kiv_temporary_flag : uint32_t { KIV_TMP_FILE_OPEN_BASEDIR_CHECK = 1, KIV_TMP_FILE_SILENT = 2 };
+
+// Returns the folder for temporary files, borrowed until the request ends. It is never null.
 const char* kiv_get_temporary_directory();
+
+// These create a file with a new name in `dir`, or failing that in the system's temporary folder. The caller closes and
+// deletes it, and releases *opened_path, if it asked for that. They return -1 or null on failure.
 int kiv_open_temporary_fd(const char* dir, const char* prefix, vorn_string** opened_path);
 int kiv_open_temporary_fd_ex(const char* dir, const char* prefix, vorn_string** opened_path, uint32_t flags);
 FILE* kiv_open_temporary_file(const char* dir, const char* prefix, vorn_string** opened_path);
 
-// Configuration files.
+// The configuration file that was read, the folder that was scanned for more, and those found there. Each may be null.
 extern char* kiv_ini_opened_path;
 extern char* kiv_ini_scanned_path;
 extern char* kiv_ini_scanned_files;
+
+// The host calls these as it starts and ends, to read the configuration files and to load the extensions that they
+// name.
 int kiv_config_startup();
 int kiv_config_shutdown();
 void kiv_config_load_extensions();
+
+// Returns the borrowed table of all that the configuration files have set.
 vorn_array* kiv_ini_get_configuration_hash();
-void config_vval_dtor(vval* value); // of a table of settings
+
+// The destructor for a table of settings.
+void config_vval_dtor(vval* value);
+
+// Adds the settings of a folder's own ini file to the table. It fails silently when there is no such regular file, and
+// after a report when its syntax is wrong.
 int kiv_parse_user_ini_file(const char* dirname, const char* filename, vorn_array* target);
+
+// These apply settings for this request: those of a table, or of the [PATH=…] and [HOST=…] sections that match.
+// Settings that are unknown or refused are skipped.
 void kiv_ini_activate_config(vorn_array* settings, int modify_type, int stage);
 bool kiv_ini_has_per_dir_config();
 bool kiv_ini_has_per_host_config();
 void kiv_ini_activate_per_dir_config(const char* path, size_t length);
 void kiv_ini_activate_per_host_config(const char* host, size_t length); // in lower case
-void display_ini_entries(vorn_module_entry* module);                    // null: the core directives
+
+// Prints the table of a module's directives (null: of the host's) for the information page.
+void display_ini_entries(vorn_module_entry* module);
+
+// These return the borrowed value that the configuration files give a name, or null.
 vval* cfg_get_entry(const char* name, size_t length);
 vval* cfg_get_entry_ex(vorn_string* name);
+
+// These convert such a value; the text is borrowed. They fail, and give 0 or null, when it is absent or no text.
 int cfg_get_long(const char* name, int64_t* result);
 int cfg_get_double(const char* name, double* result);
 int cfg_get_string(const char* name, char** result);

@@ -1,4 +1,7 @@
 // Sockets and their addresses, for everything that connects or listens.
+//
+// Whatever a function here puts into an output that the caller has asked for (`error`, `text`, `copy`) is the caller's:
+// strings are to be released, and copies of addresses freed with _efree. The caller closes the sockets that it gets.
 #pragma once
 
 #include <netdb.h>
@@ -45,27 +48,36 @@ template <class Body> void kiv_guard_socket(int socket, Body body) {
 // them. An error text that is already there is released. A time limit of null is none.
 extern "C" {
 
-// How many there are; a list of them that ends with null. 0 after a warning.
+// Resolves the host and returns the number of its addresses, or 0 after a warning. The list ends with null, and the
+// caller frees it with kiv_network_freeaddresses.
 int kiv_network_getaddresses(const char* host, int socket_type, sockaddr*** addresses, vorn_string** error);
 void kiv_network_freeaddresses(sockaddr** addresses);
 
-// "host:port", "[ipv6]:port" → 0, or -1
+// Reads "host:port" or "[ipv6]:port" into the caller's address. It returns 0, or -1 on failure.
 int kiv_network_parse_network_address_with_port(const char* text, size_t length, sockaddr* address,
                                                 socklen_t* address_length);
+
+// These give an address as text and as a copy: the one passed, or that of either end of a socket. The latter return 0,
+// or -1 on failure.
 void kiv_network_populate_name_from_sockaddr(const sockaddr* address, socklen_t length, vorn_string** text,
                                              sockaddr** copy, socklen_t* copy_length);
 int kiv_network_get_peer_name(int socket, vorn_string** text, sockaddr** copy, socklen_t* copy_length);
 int kiv_network_get_sock_name(int socket, vorn_string** text, sockaddr** copy, socklen_t* copy_length);
+
+// The first fills in the address that stands for all interfaces.
 void kiv_any_addr(int family, sockaddr_storage* address, uint16_t port);
 socklen_t kiv_sockaddr_size(const sockaddr_storage* address); // 0: an unknown family
 
-char* kiv_socket_strerror(int code, char* buffer, size_t size); // without a buffer: a copy
+// These return the system's text for an error: in the buffer, or else as request memory or a string that is the
+// caller's.
+char* kiv_socket_strerror(int code, char* buffer, size_t size);
 vorn_string* kiv_socket_error_str(int code);
 
-// 0, or -1. One that doesn't wait leaves the socket in the mode that doesn't block.
+// Returns 0, or -1 on failure. An asynchronous call leaves the socket in the mode that doesn't block.
 int kiv_network_connect_socket(int socket, const sockaddr* address, socklen_t length, int asynchronous,
                                const timeval* limit, vorn_string** error, int* error_code);
-// These three give a socket, or -1.
+
+// These three return a socket, or -1 on failure.
 int kiv_network_connect_socket_to_host(const char* host, uint16_t port, int socket_type, int asynchronous,
                                        const timeval* limit, vorn_string** error, int* error_code, const char* bind_to,
                                        uint16_t bind_port, int64_t options);

@@ -1,4 +1,7 @@
 // The output layer: a stack of buffers between the script and the server.
+//
+// The top of Vorn/base/vorn_types.h explains the words for ownership. Writing, flushing and ending a buffer can run a
+// script's handler. Starting or ending a buffer from inside a handler is a fatal error.
 #pragma once
 
 #include "Vorn/base/vorn_llist.h"
@@ -91,52 +94,97 @@ extern "C" {
 extern kiv_output_globals output_globals;
 extern size_t (*kiv_output_direct_writer)(const char* bytes, size_t length);
 
+// The host calls these as the process and each request start and end.
 void kiv_output_startup();
 void kiv_output_shutdown();
 int kiv_output_activate();
 void kiv_output_deactivate();
 void kiv_output_register_constants();
 
+// These write to the top buffer, or with …_unbuffered past all buffers to the server. They return the number of bytes
+// taken, which does not say that the client got them. If the client has gone, the script may be ended by a long jump.
 size_t kiv_output_write(const char* bytes, size_t length);
 size_t kiv_output_write_unbuffered(const char* bytes, size_t length);
 size_t kiv_printf(const char* format, ...) VORN_PRINTF(1, 2);
 
+// These make a handler and put its buffer on the stack; the callable and the name stay the caller's. A chunk size of 0
+// means no limit. They return FAILURE when the callable is invalid, the handler conflicts with a running one, or no
+// request is active.
 int kiv_output_start_default();
 int kiv_output_start_devnull();
 int kiv_output_start_user(vval* handler, size_t chunk_size, int flags);
 int kiv_output_start_internal(const char* name, size_t length, kiv_output_legacy_func handler, size_t chunk_size,
                               int flags);
+
+// Puts a handler on the stack, which takes it over. After FAILURE, for the same reasons or for null, it is still the
+// caller's.
 int kiv_output_handler_start(kiv_output_handler* handler);
+
+// These pass on or drop what the top buffer has, and keep the buffer. They return FAILURE, silently, when there is none
+// or its flags forbid it.
 int kiv_output_flush();
 int kiv_output_clean();
+
+// These do the same and remove the buffer. They return FAILURE after a notice when there is none or it cannot be
+// removed.
 int kiv_output_end();
 int kiv_output_discard();
+
+// These work on every buffer of the stack, whatever its flags are.
 void kiv_output_flush_all();
 void kiv_output_clean_all();
 void kiv_output_end_all();
 void kiv_output_discard_all();
 
+// Returns the number of buffers.
 int kiv_output_get_level();
+
+// These put the top buffer's content or length into the cell; the value is the caller's. Without a buffer they store
+// null and return FAILURE.
 int kiv_output_get_contents(vval* value);
 int kiv_output_get_length(vval* value);
+
+// Returns the borrowed handler at the top of the stack, or null.
 kiv_output_handler* kiv_output_get_active_handler();
+
+// These read and set the layer's kiv_output_state bits.
 int kiv_output_get_status();
 void kiv_output_set_status(int status);
 void kiv_output_set_implicit_flush(int flush);
+
+// These tell where the script's first output came from. The name is borrowed, and null before there was any.
 const char* kiv_output_get_start_filename();
 int kiv_output_get_start_lineno();
 
+// These return a handler that is the caller's until it is started. The second returns null when the value cannot be
+// called, after a warning, or when it names an alias whose constructor refuses.
 kiv_output_handler* kiv_output_handler_create_internal(const char* name, size_t length, kiv_output_handler_func handler,
                                                        size_t chunk_size, int flags);
 kiv_output_handler* kiv_output_handler_create_user(vval* handler, size_t chunk_size, int flags);
+
+// The handler takes over `opaque` and ends it with dtor, as it does now with the one that it had.
 void kiv_output_handler_set_context(kiv_output_handler* handler, void* opaque, void (*dtor)(void* opaque));
+
+// The first releases what a handler owns. The second also frees the record and clears the pointer, which may be null.
 void kiv_output_handler_dtor(kiv_output_handler* handler);
 void kiv_output_handler_free(kiv_output_handler** handler);
+
+// These return 1 if a handler of that name (set_name) is on the stack, else 0. The second then warns that the new one
+// cannot be used.
 int kiv_output_handler_started(const char* name, size_t length);
 int kiv_output_handler_conflict(const char* new_name, size_t new_length, const char* set_name, size_t set_length);
+
+// These register a check that runs before a handler of that name starts. The name is copied. Calling them outside a
+// module's start-up is a fatal error.
 int kiv_output_handler_conflict_register(const char* name, size_t length, kiv_output_conflict_check check);
 int kiv_output_handler_reverse_conflict_register(const char* name, size_t length, kiv_output_conflict_check check);
+
+// An alias is a name under which scripts start a native handler. The first returns its constructor, or null. The second
+// registers one, and is for a module's start-up only.
 kiv_output_alias_ctor kiv_output_handler_alias(const char* name, size_t length);
 int kiv_output_handler_alias_register(const char* name, size_t length, kiv_output_alias_ctor constructor);
+
+// Lets the running handler read or change its own record; hook is a kiv_output_hook. It returns FAILURE when none runs
+// or the hook is unknown.
 int kiv_output_handler_hook(int hook, void* argument);
 }

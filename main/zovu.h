@@ -1,4 +1,6 @@
 // The server interface: one record by which a front end connects the host with its web server.
+//
+// The top of Vorn/base/vorn_types.h explains the words for ownership. A result of type int is SUCCESS or FAILURE.
 #pragma once
 
 #include <sys/stat.h>
@@ -143,6 +145,8 @@ extern "C" {
 extern zovu_module zovu_module_record; // the copy in force
 extern zovu_module_globals zovu_globals;
 
+// A front end calls the first two as its process starts and ends; its record is copied. The others set up and end the
+// server interface's part of a request.
 void zovu_startup(zovu_module* module);
 void zovu_shutdown();
 void zovu_initialize_empty_request();
@@ -150,20 +154,38 @@ void zovu_activate();
 void zovu_activate_headers_only();
 void zovu_deactivate();
 
+// Reads from the request's body and returns the number of bytes. Fewer than count means that it has ended.
 size_t zovu_read_post_block(char* buffer, size_t count);
+
+// The first reads the whole body into request_info.request_body, and warns when it exceeds post_max_size. The second
+// has the handler for the body's content type parse it into the target, an array's cell.
 void zovu_read_standard_form_data();
 void zovu_handle_post(void* target);
-char* zovu_getenv(const char* name, size_t length); // request memory, or null
+
+// Returns a variable of the front end's environment in request memory, which is the caller's, or null. HTTP_PROXY is
+// never given, since a client can set it.
+char* zovu_getenv(const char* name, size_t length);
+
+// Returns the borrowed status of the script's file, or null if it is unknown.
 struct stat* zovu_get_stat();
+
+// Returns when the request began, in seconds since the epoch.
 double zovu_get_request_time();
+
+// These pass the call on to the front end. Those with a result fail when it has no such hook.
 int zovu_flush();
 int zovu_get_fd(int* fd);
 int zovu_force_http_10();
 int zovu_get_target_uid(uid_t* uid);
 int zovu_get_target_gid(gid_t* gid);
 void zovu_terminate_process();
+
+// If the environment variable stands for a request header, this stores a copy of the value in the target array under
+// the header's name.
 void zovu_add_request_header(const char* name, uint32_t name_length, char* value, uint32_t value_length, vval* target);
 
+// These set how request data is read and filtered. An entry is copied, but not the text of its content type. They fail
+// silently while a script runs, and an entry also when its content type is taken.
 int zovu_register_post_entry(const zovu_post_entry* entry);
 int zovu_register_post_entries(const zovu_post_entry* entries);
 void zovu_unregister_post_entry(const zovu_post_entry* entry);
@@ -171,26 +193,44 @@ int zovu_register_default_post_reader(void (*reader)());
 int zovu_register_treat_data(void (*treat_data)(int source, char* text, vval* target));
 int zovu_register_input_filter(uint32_t (*filter)(int, const char*, char**, size_t, size_t*), uint32_t (*init)());
 
-// Response headers.
+// Changes the response headers; the line is copied. It fails, with a warning, when they have been sent or the line is
+// refused.
 int zovu_header_op(int operation, void* argument); // zovu_header_line*, or the code for SET_STATUS
+
+// Adds or replaces a header in the same way. Without `duplicate` it frees the line, which must be request memory, in
+// either case.
 int zovu_add_header_ex(char* line, size_t length, bool duplicate, bool replace);
+
+// Sends the headers, unless that has happened; the script's header callback runs first. It fails when the front end
+// does.
 int zovu_send_headers();
+
+// Frees the header's text, but not the record.
 void zovu_free_header(zovu_header* header);
+
+// These make the default content type, alone or as a header line. The text is request memory and the caller's.
 char* zovu_get_default_content_type();
 void zovu_get_default_content_type_header(zovu_header* header);
+
+// Adds the default character set to a text type that has none: it frees *mimetype, puts new request memory there and
+// returns the new length. It returns 0 when nothing changes.
 size_t zovu_apply_default_charset(char** mimetype, size_t length);
 
 // Request variables. A name such as "a[b][]" is a path: it appends to the array under b of the array a.
+// Name and text are copied. A variable whose name is empty or nested too deeply is dropped.
 void kiv_register_variable(const char* name, const char* value, vval* target);
 void kiv_register_variable_safe(const char* name, const char* value, size_t length, vval* target);
 void kiv_register_variable_ex(const char* name, vval* value, vval* target); // takes over the value
+
+// These are the host's own hooks for reading and filtering request data. The filter lets everything pass.
 void kiv_default_treat_data(int source, char* text, vval* target);          // frees the text of PARSE_STRING
 void kiv_default_post_reader();
 uint32_t kiv_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
 void kiv_startup_zovu_content_types(); // plugs these in
 void kiv_std_post_handler(char* content_type, void* target);
 
-// Superglobals.
+// The host calls these to declare the superglobals and to fill them. Each target is the cell of an array of the
+// caller's.
 void kiv_startup_auto_globals();
 int kiv_hash_environment(); // those of a new request
 void kiv_build_argv(const char* text, vval* target);

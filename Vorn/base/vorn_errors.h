@@ -39,17 +39,23 @@ struct vorn_error_handling {
 
 extern "C" {
 
-// Formats as vorn_format.h says. Fatal levels don't return when the host's callback unwinds.
+// Reports an error, formatted as vorn_format.h says. The script's error handler may run, and throw. Fatal levels don't
+// return when the host's callback unwinds.
 void vorn_error(int level, const char* format, ...) VORN_PRINTF(2, 3);
 [[noreturn]] void vorn_error_noreturn(int level, const char* format, ...) VORN_PRINTF(2, 3);
 [[noreturn]] void _vorn_bailout(const char* file, uint32_t line); // unwinds to the innermost guard
 
+// These return with an exception pending, or after a warning where their comment says so.
 void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...) VORN_PRINTF(2, 3); // null: Error
 void vorn_type_error(const char* format, ...) VORN_PRINTF(1, 2);
 void vorn_internal_type_error(bool throw_exception, const char* format, ...) VORN_PRINTF(2, 3); // else a warning
 void vorn_internal_argument_count_error(bool throw_exception, const char* format, ...) VORN_PRINTF(2, 3); // the same
+
+// Does nothing on this platform, which has no debugger's console.
 void vorn_output_debug_string(bool trigger_break, const char* format, ...) VORN_PRINTF(2, 3);
 
+// With EH_THROW, warnings become exceptions of the given class. The caller keeps the saved state and must restore it
+// before it returns; vorn_with_warnings_thrown does both.
 void vorn_save_error_handling(vorn_error_handling* current);
 void vorn_replace_error_handling(int mode, vorn_class_entry* exception_class, vorn_error_handling* current);
 void vorn_restore_error_handling(const vorn_error_handling* saved);

@@ -3,6 +3,10 @@
 // Insertions give back the stored cell, or null when nothing was stored (or when the destructor of the value that it
 // replaced has removed it again); no cell pointer survives an insertion. Values move in: the table takes over the
 // caller's holder, except where a function says otherwise. String keys gain a holder.
+//
+// A function that changes a table needs one that is not shared (see vval_separate). Whenever a value leaves a table,
+// the table's destructor gets it, and script code may run. Cells that are returned are borrowed. When an insertion
+// stores nothing, the value stays the caller's.
 #pragma once
 
 #include <cstdarg>
@@ -49,20 +53,32 @@ extern "C" {
 
 extern const uint32_t vorn_hash_uninitialized_bucket[2]; // the slots of every table without storage
 
-// Creation and storage.
+// Prepares a record of the caller's as an empty table with room for size elements, to be ended with vorn_hash_destroy.
+// The destructor may be null.
 void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent);
-vorn_array* _vorn_new_array(uint32_t size); // one holder, in request memory
+
+// These return a new empty script array in request memory, which is the caller's.
+vorn_array* _vorn_new_array(uint32_t size);
 vorn_array* _vorn_new_array_0();
+
+// These allocate the storage of a table that has none yet, which the first insertion would do otherwise. A packed table
+// keeps the element with key k in bucket k and needs no hash slots.
 void vorn_hash_real_init(vorn_array* table, bool packed);
 void vorn_hash_real_init_packed(vorn_array* table);
 void vorn_hash_real_init_mixed(vorn_array* table);
+
+// These change how the elements are stored: room for at least size of them, the other form, or no holes. They
+// invalidate all cell pointers and cannot fail.
 void vorn_hash_extend(vorn_array* table, uint32_t size, bool packed);
 void vorn_hash_to_packed(vorn_array* table);
 void vorn_hash_packed_to_hash(vorn_array* table);
 int vorn_hash_rehash(vorn_array* table);
+
+// Forgets the buckets from `used` on, without releasing their keys or values. It is for tables that are not packed.
 void vorn_hash_discard(vorn_array* table, uint32_t used);
 
-// String keys.
+// These insert under a string key, which is taken as it is even if it looks like a number. The …_empty_element forms
+// add a null. The …_str forms copy the key's bytes. A mode is made of the HASH_… bits above.
 vval* vorn_hash_add(vorn_array* table, vorn_string* key, vval* value);        // null when the key exists
 vval* vorn_hash_add_new(vorn_array* table, vorn_string* key, vval* value);    // the caller knows that it doesn't
 vval* vorn_hash_update(vorn_array* table, vorn_string* key, vval* value);     // replaces
@@ -76,7 +92,8 @@ vval* vorn_hash_str_update_ind(vorn_array* table, const char* key, size_t length
 vval* vorn_hash_str_add_empty_element(vorn_array* table, const char* key, size_t length);
 vval* vorn_hash_str_add_or_update(vorn_array* table, const char* key, size_t length, vval* value, uint32_t mode);
 
-// Integer keys.
+// These do the same under an integer key. The …_next_index forms append, and return null when the highest integer key
+// is in use.
 vval* vorn_hash_index_add(vorn_array* table, uint64_t key, vval* value);
 vval* vorn_hash_index_add_new(vorn_array* table, uint64_t key, vval* value);
 vval* vorn_hash_index_update(vorn_array* table, uint64_t key, vval* value);
@@ -85,7 +102,7 @@ vval* vorn_hash_next_index_insert(vorn_array* table, vval* value);
 vval* vorn_hash_next_index_insert_new(vorn_array* table, vval* value);
 vval* vorn_hash_index_add_or_update(vorn_array* table, uint64_t key, vval* value, uint32_t mode);
 
-// Lookup: the stored cell or null; an indirect value is given as it is.
+// The lookups return the borrowed cell, or null when the key is absent. An indirect value is returned as it is.
 vval* vorn_hash_find(const vorn_array* table, vorn_string* key);
 vval* _vorn_hash_find_known_hash(const vorn_array* table, const vorn_string* key);
 vval* vorn_hash_str_find(const vorn_array* table, const char* key, size_t length);
@@ -94,7 +111,8 @@ bool vorn_hash_exists(const vorn_array* table, vorn_string* key);
 bool vorn_hash_str_exists(const vorn_array* table, const char* key, size_t length);
 bool vorn_hash_index_exists(const vorn_array* table, uint64_t key);
 
-// Deletion: 0, or -1 when the key is absent. The …_ind forms empty the target of an indirect value.
+// These delete an element and release its key and value. They return FAILURE when the key is absent. The …_ind forms
+// empty the target of an indirect value instead.
 void vorn_hash_del_bucket(vorn_array* table, vorn_hash_bucket* bucket);
 int vorn_hash_del(vorn_array* table, vorn_string* key);
 int vorn_hash_str_del(vorn_array* table, const char* key, size_t length);
@@ -102,63 +120,92 @@ int vorn_hash_index_del(vorn_array* table, uint64_t key);
 int vorn_hash_del_ind(vorn_array* table, vorn_string* key);
 int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length);
 
-// Ending and emptying.
+// These release all elements. Only vorn_array_destroy frees the record as well.
 void vorn_hash_destroy(vorn_array* table);                  // frees storage; the record stays
 void vorn_array_destroy(vorn_array* table);                 // a request array whose count reached zero, record and all
 void vorn_hash_clean(vorn_array* table);                    // keeps the storage
 void vorn_symtable_clean(vorn_array* table);                // the same for tables of plain values
 void vorn_hash_graceful_destroy(vorn_array* table);         // one by one, first to last
 void vorn_hash_graceful_reverse_destroy(vorn_array* table); // last to first
-uint32_t vorn_array_count(vorn_array* table);               // allows for emptied indirect values
 
-// Positions. Each takes the caller's position; the table's own is table->internal_pointer.
+// Returns the number of elements that a script sees, which leaves out indirect values whose target is empty.
+uint32_t vorn_array_count(vorn_array* table);
+
+// These work on a position of the caller's; the table's own is table->internal_pointer. Moving returns FAILURE when the
+// position was already past the end.
 vorn_hash_position vorn_hash_get_current_pos(const vorn_array* table);
 void vorn_hash_internal_pointer_reset_ex(const vorn_array* table, vorn_hash_position* pos);
 void vorn_hash_internal_pointer_end_ex(const vorn_array* table, vorn_hash_position* pos);
 int vorn_hash_move_forward_ex(const vorn_array* table, vorn_hash_position* pos);
 int vorn_hash_move_backwards_ex(const vorn_array* table, vorn_hash_position* pos);
+
+// These read at a position. The first returns the key's HASH_KEY_… kind and sets either a borrowed string or the index.
+// The second makes a value that is the caller's. Past the end they give HASH_KEY_NON_EXISTENT, a null value and a null
+// pointer.
 int vorn_hash_get_current_key_ex(const vorn_array* table, vorn_string** key, uint64_t* index,
                                  const vorn_hash_position* pos);
 void vorn_hash_get_current_key_vval_ex(const vorn_array* table, vval* key, const vorn_hash_position* pos);
 int vorn_hash_get_current_key_type_ex(const vorn_array* table, const vorn_hash_position* pos);
 vval* vorn_hash_get_current_data_ex(const vorn_array* table, const vorn_hash_position* pos);
 
-// Registered iterators (foreach by reference, array objects): known by their slot.
+// A registered iterator is a position that follows its element while the table changes, as foreach by reference needs
+// it. It is known by the slot that vorn_hash_iterator_add returns, which the caller must give back to
+// vorn_hash_iterator_del. It does not keep the table alive; asked about another table, it moves to that one.
 uint32_t vorn_hash_iterator_add(vorn_array* table, vorn_hash_position pos);
 vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table);
 vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array); // separates a shared array first
 void vorn_hash_iterator_del(uint32_t slot);
+
+// These are for code that moves buckets by itself and has to take the table's iterators along. The first returns the
+// lowest position from start on that one of them has, or table->used.
 vorn_hash_position vorn_hash_iterators_lower_pos(vorn_array* table, vorn_hash_position start);
 void _vorn_hash_iterators_update(vorn_array* table, vorn_hash_position from, vorn_hash_position to);
 void vorn_hash_iterators_advance(vorn_array* table, vorn_hash_position step);
 void vorn_hash_iterators_clamp(vorn_array* table); // none stays behind the end: what is appended there must be met
 void vorn_hash_iterators_remove(vorn_array* table);
 
-// Walks; the callbacks answer with VORN_HASH_APPLY_… bits.
+// These call the callback with each borrowed value. It returns VORN_HASH_APPLY_… bits, to have the element deleted or
+// the walk ended.
 void vorn_hash_apply(vorn_array* table, vorn_apply_func callback);
 void vorn_hash_apply_with_argument(vorn_array* table, vorn_apply_arg_func callback, void* argument);
 void vorn_hash_apply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, ...);
 void vorn_hash_vapply_with_arguments(vorn_array* table, vorn_apply_args_func callback, int count, va_list arguments);
 void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func callback);
 
-// Copying.
+// Stores the source's elements in the target, over those of the same key. Values are copied bit by bit, so `copy` must
+// raise the count of what is counted; vval_add_ref does.
 void vorn_hash_copy(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy);
+
+// These return a new script array with copies of the elements. It is the caller's.
 vorn_array* vorn_array_dup(vorn_array* source);
 vorn_array* vorn_array_dup_indirect(vorn_array* source); // indirect elements go on pointing where they do
+
+// These copy like vorn_hash_copy, but replace an element only with overwrite, or store only what the checker accepts.
 void vorn_hash_merge(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy, bool overwrite);
 void vorn_hash_merge_ex(vorn_array* target, vorn_array* source, vorn_copy_ctor_func copy,
                         vorn_merge_checker_func checker, void* argument);
 
-// Order.
+// Sorts in place and always returns SUCCESS; with renumber the keys become 0, 1, 2 and so on. The callback must not
+// change the table.
 int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare_func compare, bool renumber);
+
+// These exchange two buckets for a sort function: whole, without string keys, or their values alone.
 void vorn_hash_bucket_swap(void* a, void* b);
 void vorn_hash_bucket_packed_swap(void* a, void* b);
 void vorn_hash_bucket_renum_swap(void* a, void* b);
+
+// Returns 0 for equal tables, else a negative or positive number; with ordered the keys must come in the same order. A
+// table that contains itself is a fatal error.
 int vorn_hash_compare(vorn_array* a, vorn_array* b, vorn_value_compare_func compare, bool ordered);
+
+// Returns the borrowed cell of the least or the greatest element, or null for an empty table.
 vval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare_func compare, bool maximum);
 
-// Keys of script arrays: "12" is the integer 12.
+// In script arrays the key "12" is the integer 12. This returns 1 and sets the index for such a key, else 0.
 int _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index);
+
+// These convert between the keys of script arrays and those of property tables, which are all strings. The result is
+// the caller's; where nothing has to change it is the same table with its count raised, unless always_duplicate.
 vorn_array* vorn_symtable_to_proptable(vorn_array* table);
 vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_duplicate);
 }
@@ -210,6 +257,7 @@ VORN_INLINE vval* vorn_hash_index_find(const vorn_array* table, uint64_t key) {
     return &table->data[key].val;
 }
 
+// Returns a new empty script array, which is the caller's.
 inline vorn_array* vorn_new_array(uint32_t size = 0) { return size > 8 ? _vorn_new_array(size) : _vorn_new_array_0(); }
 
 inline void vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent = false) {
@@ -328,8 +376,8 @@ inline vorn_bucket_range vorn_each(const vorn_array* table) { return {table}; }
 
 // ---- lists ----
 
-// The cell behind a list's last element, already counted in: the caller fills it at once. Null: there is no room, or it
-// isn't a list.
+// Appends a cell to a packed list that has room, and returns it for the caller to fill at once. In all other cases it
+// returns null and changes nothing.
 VORN_INLINE vval* vorn_hash_next_of_list(vorn_array* table) {
     uint32_t at = table->used;
     if (VORN_UNLIKELY(!table->is_packed() || at >= table->size || table->next_free != at)) return nullptr;
@@ -342,7 +390,7 @@ VORN_INLINE vval* vorn_hash_next_of_list(vorn_array* table) {
     return &bucket->val;
 }
 
-// vorn_hash_next_index_insert_new for loops that fill a list: no call while there is room.
+// Appends the value and takes it over. It is for loops that fill a list, and makes no call while there is room.
 VORN_INLINE void vorn_hash_append(vorn_array* table, vval value) {
     if (vval* cell = vorn_hash_next_of_list(table); VORN_LIKELY(cell)) return vval_move(cell, &value);
     vval copy = value;

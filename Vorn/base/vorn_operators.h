@@ -2,13 +2,17 @@
 //
 // Operators take (result, op1, op2) and answer SUCCESS or FAILURE (an exception is pending; the result is undefined
 // unless it is op1). The result may be op1 itself.
+//
+// The top of vorn_types.h explains the words for ownership. Operands stay the caller's, and a result is the caller's.
+// Converting, comparing or operating on arrays and objects can report a notice or run script code, which may throw.
 #pragma once
 
 #include "vorn_hash.h"
 
 extern "C" {
 
-// In place.
+// These convert the value in the cell as a cast does, and release the old one. The cell always has the new type
+// afterwards, even when an exception is pending. The multi_ forms take count vval*.
 void convert_to_long(vval* value);
 void convert_to_long_base(vval* value, int base);
 void convert_to_double(vval* value);
@@ -22,25 +26,32 @@ void convert_scalar_to_number(vval* value);
 void multi_convert_to_long_ex(int count, ...);
 void multi_convert_to_double_ex(int count, ...);
 void multi_convert_to_string_ex(int count, ...);
+
+// Replaces the double in the cell by its text.
 void vorn_locale_sprintf_double(vval* value);
 
-// Getters leave the source alone. Of a string the caller gets a holder.
+// These return the converted value and leave the cell alone. A string is the caller's, and never null.
 int64_t vval_get_long_func(vval* value);
 double vval_get_double_func(vval* value);
 vorn_string* vval_get_string_func(vval* value);
 int vorn_is_true(vval* value);
 int vorn_object_is_true(vval* value);
 
-// Numbers and text. mode 0: the whole string must be the number; 1: what follows it is ignored; -1: with a notice.
+// These return VVAL_LONG or VVAL_DOUBLE and set that output, or return 0 when the text is not a number. In mode 0 the
+// whole text must be the number; in mode 1 what follows it is ignored, in mode -1 with a notice.
 uint8_t _is_numeric_string_ex(const char* text, size_t length, int64_t* integer, double* number, int mode,
                               int* overflow);
 uint8_t is_numeric_str_function(const vorn_string* text, int64_t* integer, double* number);
+
+// These convert numbers and cannot fail. The string is the caller's.
 int64_t vorn_dval_to_lval_slow(double number); // modulo 2^64
 vorn_string* vorn_long_to_str(int64_t number);
 int vorn_atoi(const char* text, size_t length); // "8M", "64k"
 int64_t vorn_atol(const char* text, size_t length);
 
-// ASCII case.
+// These lower the case of ASCII letters. The first writes a NUL behind the copy and returns `to`. The …_dup forms
+// return request memory that is the caller's. So is the string of the last, which may be the argument with its count
+// raised.
 extern const unsigned char vorn_tolower_map[256];
 char* vorn_str_tolower_copy(char* to, const char* from, size_t length);
 char* vorn_str_tolower_dup(const char* text, size_t length);
@@ -48,7 +59,8 @@ void vorn_str_tolower(char* text, size_t length);
 char* vorn_str_tolower_dup_ex(const char* text, size_t length); // null when nothing changes
 vorn_string* vorn_string_tolower_ex(vorn_string* text, bool persistent);
 
-// Comparison.
+// These put the answer of a script's comparison or logical operator into the result; compare_function gives -1, 0 or 1.
+// vorn_is_identical returns its answer instead.
 int compare_function(vval* result, vval* op1, vval* op2);
 int is_equal_function(vval* result, vval* op1, vval* op2);
 int is_not_equal_function(vval* result, vval* op1, vval* op2);
@@ -59,6 +71,9 @@ int is_identical_function(vval* result, vval* op1, vval* op2);
 int is_not_identical_function(vval* result, vval* op1, vval* op2);
 int boolean_not_function(vval* result, vval* op1);
 int boolean_xor_function(vval* result, vval* op1, vval* op2);
+
+// These return 0 for equal operands, else a negative or positive number; only vorni_smart_streq returns 1 for equal
+// ones. "Smart" compares numeric strings as numbers, and the …_l forms follow the locale.
 int numeric_compare_function(vval* op1, vval* op2);
 int string_compare_function(vval* op1, vval* op2);
 int string_compare_function_ex(vval* op1, vval* op2, bool case_insensitive);
@@ -79,10 +94,12 @@ int vorn_binary_vval_strcmp(vval* s1, vval* s2);
 int vorn_binary_vval_strncmp(vval* s1, vval* s2, vval* s3);
 int vorn_binary_vval_strcasecmp(vval* s1, vval* s2);
 int vorn_binary_vval_strncasecmp(vval* s1, vval* s2, vval* s3);
+
+// These return 1 if the class is the ancestor, descends from it or implements it, else 0.
 int instanceof_function_ex(const vorn_class_entry* ce, const vorn_class_entry* ancestor, bool interfaces_only);
 int instanceof_function(const vorn_class_entry* ce, const vorn_class_entry* ancestor);
 
-// Operators.
+// These are the operators as the top of this file describes them.
 int add_function(vval* result, vval* op1, vval* op2);
 int sub_function(vval* result, vval* op1, vval* op2);
 int mul_function(vval* result, vval* op1, vval* op2);
@@ -96,6 +113,8 @@ int bitwise_and_function(vval* result, vval* op1, vval* op2);
 int bitwise_xor_function(vval* result, vval* op1, vval* op2);
 int bitwise_not_function(vval* result, vval* op1);
 int concat_function(vval* result, vval* op1, vval* op2);
+
+// These change the value in place. They return FAILURE, without a report, for a type that the operator leaves alone.
 int increment_function(vval* value);
 int decrement_function(vval* value);
 
@@ -105,7 +124,7 @@ using vorn_unary_function = int (*)(vval* result, vval* op1);
 vorn_binary_function get_binary_op(int opcode);
 vorn_unary_function get_unary_op(int opcode);
 
-// Finding bytes.
+// These return the first and the last place of the needle before `end`, or null.
 const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
 const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
 }
@@ -150,7 +169,7 @@ inline uint8_t is_numeric_string(const char* text, size_t length, int64_t* integ
                                                  : _is_numeric_string_ex(text, length, integer, number, mode, nullptr);
 }
 
-// A lower-case copy with a holder of its own.
+// Returns the string in lower case, which is the caller's.
 inline vorn_string* vorn_string_tolower(vorn_string* s) { return vorn_string_tolower_ex(s, false); }
 
 inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {

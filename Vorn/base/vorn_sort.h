@@ -4,6 +4,7 @@
 #include "vorn_hash.h" // callback types
 
 extern "C" {
+// These sort the caller's elements in place, through the two callbacks. They cannot fail.
 void vorn_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap);
 void vorn_insert_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap);
 void vorn_qsort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap);

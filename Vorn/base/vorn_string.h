@@ -1,6 +1,9 @@
 // Counted strings and the tables of interned ones.
 //
 // Interned strings are equal exactly when their addresses are, carry their hash and are never counted through a cell.
+//
+// A function that makes or returns a string gives it to the caller, who releases it with vorn_string_release, unless
+// its comment says otherwise. None of them fails.
 #pragma once
 
 #include <concepts>
@@ -30,14 +33,18 @@ extern "C" {
 extern vorn_string* vorn_one_char_string[256];
 extern vorn_string** vorn_known_strings;
 
-// The interned string equal to the argument, whose holder the call takes over.
+// These return the interned string with the given content. The first takes over its argument. What is interned during a
+// request lives until its end, the rest as long as the process.
 extern vorn_new_interned_string_func vorn_new_interned_string;
 extern vorn_string_init_interned_func vorn_string_init_interned;
 
+// These compute the hash of a text, and compare two strings; the comparison returns 1 when they are equal.
 uint64_t vorn_hash_func(const char* bytes, size_t length); // never 0
 uint64_t vorn_string_hash_func(vorn_string* string);       // computes and stores the hash
 int vorn_string_equal_val(const vorn_string* a, const vorn_string* b); // of equal length
 
+// The engine and the host call these as the process and each request start and end. The handlers let a code cache keep
+// the interned strings in its own memory.
 void vorn_interned_strings_init();
 void vorn_interned_strings_dtor();
 void vorn_interned_strings_activate();   // request start
@@ -46,16 +53,19 @@ void vorn_interned_strings_switch_storage(bool request);
 void vorn_interned_strings_set_request_storage_handlers(vorn_new_interned_string_func new_string,
                                                         vorn_string_init_interned_func init);
 void vorn_interned_strings_set_permanent_storage_copy_handlers(void (*copy)(), void (*restore)());
-vorn_string* vorn_interned_string_find_permanent(vorn_string* string); // or null
+
+// Returns the equal string among those interned for the life of the process, or null. The argument stays the caller's.
+vorn_string* vorn_interned_string_find_permanent(vorn_string* string);
 }
 
+// Returns one of the engine's interned names, which needs no release.
 inline vorn_string* vorn_known(vorn_known_string which) { return vorn_known_strings[which]; }
 
 // ---- making ----
 
 inline constexpr size_t vorn_string_block_size(size_t length) { return (length + 32) & ~size_t{7}; }
 
-// len bytes, not filled in but for the NUL behind them.
+// Returns a string of the given length whose bytes are not filled in, but for the NUL behind them.
 inline vorn_string* vorn_string_alloc(size_t length, bool persistent = false) {
     size_t size = vorn_string_block_size(length);
     auto* s = static_cast<vorn_string*>(
@@ -68,7 +78,7 @@ inline vorn_string* vorn_string_alloc(size_t length, bool persistent = false) {
     return s;
 }
 
-// count * size + more bytes. Where that is no size, the request ends as in _safe_emalloc.
+// The same for count * size + more bytes. If that overflows, the request ends with a fatal error.
 inline vorn_string* vorn_string_safe_alloc(size_t count, size_t size, size_t more) {
     size_t length;
     if (VORN_UNLIKELY(__builtin_mul_overflow(count, size, &length) || __builtin_add_overflow(length, more, &length)))
@@ -76,7 +86,7 @@ inline vorn_string* vorn_string_safe_alloc(size_t count, size_t size, size_t mor
     return vorn_string_alloc(length);
 }
 
-// memcpy without a call for the short texts that most are. Gives the end of the copy.
+// Copies like memcpy, but without a call for short texts. It returns the end of the copy.
 VORN_INLINE char* vorn_copy_bytes(char* to, const char* from, size_t length) {
     auto both_ends = [&]<size_t Size>() {
         std::memcpy(to, from, Size);
@@ -90,7 +100,7 @@ VORN_INLINE char* vorn_copy_bytes(char* to, const char* from, size_t length) {
     return to + length;
 }
 
-// A new string, also for lengths 0 and 1.
+// These copy the text into a new string, which the caller may write into, also for lengths 0 and 1.
 inline vorn_string* vorn_string_init(const char* bytes, size_t length, bool persistent = false) {
     vorn_string* s = vorn_string_alloc(length, persistent);
     if (length) std::memcpy(s->bytes, bytes, length);
@@ -103,7 +113,7 @@ inline vorn_string* vorn_string_init(const char* text, std::same_as<bool> auto p
     return vorn_string_init(std::string_view{text}, persistent);
 }
 
-// The shared interned strings for lengths 0 and 1, else a new one: the cheapest for results.
+// These are the cheapest for results: lengths 0 and 1 give shared interned strings, which must not be written into.
 inline vorn_string* vorn_string_init_fast(const char* bytes, size_t length) {
     if (length <= 1) return length ? vorn_one_char_string[static_cast<unsigned char>(*bytes)] : vorn_empty_string;
     vorn_string* s = vorn_string_alloc(length);
@@ -114,19 +124,23 @@ inline vorn_string* vorn_string_init_fast(std::string_view text) {
     return vorn_string_init_fast(text.data(), text.size());
 }
 
+// The view borrows the string's bytes.
 inline std::string_view vorn_view(const vorn_string* s) { return {s->bytes, s->len}; }
 
 // ---- holders ----
 
-inline vorn_string* vorn_string_copy(vorn_string* s) { // a holder more
+// Raises the reference count and returns the same string; no bytes are copied.
+inline vorn_string* vorn_string_copy(vorn_string* s) {
     if (!s->is_interned()) ++s->gc.refcount;
     return s;
 }
 
-inline void vorn_string_free(vorn_string* s) { // the block, whatever the count
+// Frees the string whatever its count is. It is for strings that were never shared.
+inline void vorn_string_free(vorn_string* s) {
     if (!s->is_interned()) pefree(s, s->is_persistent());
 }
 
+// Lowers the reference count and frees the string at zero.
 inline void vorn_string_release(vorn_string* s) {
     if (!s->is_interned() && --s->gc.refcount == 0) pefree(s, s->is_persistent());
 }
@@ -137,6 +151,8 @@ inline void vorn_string_release_maybe(vorn_string* s) { // null is ignored
 
 // ---- changing: these take over the caller's holder and give back a string of its own with the new length ----
 
+// These take over the string and return one that only the caller has, which may lie elsewhere. Whoever then changes its
+// bytes calls vorn_string_forget_hash.
 vorn_string* vorn_string_resize(vorn_string* s, size_t length, bool persistent = false);
 vorn_string* vorn_string_separate(vorn_string* s, bool persistent = false); // safe to write into
 inline void vorn_string_forget_hash(vorn_string* s) { s->h = 0; }

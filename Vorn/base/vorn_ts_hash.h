@@ -1,4 +1,6 @@
 // For extensions written against a thread-safe table: the process has one thread, so these are the plain operations.
+//
+// Each owns, returns and fails as the function of vorn_hash.h with the same name does.
 #pragma once
 
 #include "vorn_hash.h"

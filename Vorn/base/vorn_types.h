@@ -2,6 +2,16 @@
 //
 // All records here are read by loaded extensions: plain standard-layout structs in a fixed order
 // (tests/native/layout_test.cpp holds their sizes and offsets).
+//
+// Strings, arrays, objects, resources and references carry a reference count. Whoever owns one unit of that count is a
+// "holder" of the record and must release it once. The headers of the engine and the host use these words: a function
+// "takes over" a value when the caller's count passes to it, so that the caller must not release it; a result is "the
+// caller's" when the caller must release or free it; a "borrowed" result comes without a count and is valid only until
+// its owner changes, which any script code can bring about. Arguments stay the caller's unless a comment says
+// otherwise. Interned strings and immutable arrays are not counted, and releasing them does nothing.
+//
+// "Request memory" is freed with _efree, and at the latest when the request ends. No function reports a lack of memory:
+// that is a fatal error, which leaves by a long jump and ends the request.
 #pragma once
 
 #include <cstddef>
@@ -218,7 +228,8 @@ extern "C" {
 extern const vorn_array vorn_empty_array;
 extern vorn_string* vorn_empty_string;
 
-void rc_dtor_func(vorn_refcounted* record);    // destroys a record whose count reached zero
+// Destroys a record whose reference count has reached zero. Destructors of objects may run.
+void rc_dtor_func(vorn_refcounted* record);
 
 // Values nested however deep are destroyed without overflowing the stack: rc_dtor_func queues containers when it is
 // half used up. Script code that runs inside a destruction expects what it releases to go at once: run it between
@@ -227,10 +238,19 @@ bool vorn_destruction_suspend();
 void vorn_destruction_resume(bool open);
 void vorn_destruction_reset();
 
-void gc_possible_root(vorn_refcounted* record); // the record may head a cycle of garbage
-void vval_internal_ptr_dtor(vval* value);      // releases a value held in persistent data
-void vval_add_ref(vval* value);                // adds a holder; a reference with one holder is unwrapped
-void vval_copy_ctor_func(vval* value);         // replaces a shared array or string by a private copy
+// Tells the cycle collector that the record may be kept alive by a cycle alone. A collection may start, and with it
+// destructors.
+void gc_possible_root(vorn_refcounted* record);
+
+// Releases a value that lies in persistent memory, such as the default of a native class's property.
+void vval_internal_ptr_dtor(vval* value);
+
+// Completes a cell that was copied bit by bit: raises the value's reference count. A reference that only the original
+// holds is replaced by its value instead.
+void vval_add_ref(vval* value);
+
+// Gives the cell a copy of its array or string, which the cell then owns. The original's count is not lowered.
+void vval_copy_ctor_func(vval* value);
 }
 
 inline void vval::set_string(vorn_string* s) {
@@ -261,54 +281,58 @@ VORN_INLINE void gc_check_possible_root(vorn_refcounted* record) {
     if (vorn_refcounted* root = gc_new_root(record); VORN_UNLIKELY(root)) gc_possible_root(root);
 }
 
-// Drops one holder of a counted record.
+// Lowers the record's reference count and destroys the record at zero, which may run script code.
 VORN_INLINE void vorn_release(vorn_refcounted* record) {
     if (--record->refcount == 0) rc_dtor_func(record);
     else gc_check_possible_root(record);
 }
 
-// Drops one holder of the value; the cell keeps its stale bits.
+// Releases the value in the cell, which may run script code. The cell is not cleared and must not be read again.
 VORN_INLINE void vval_release(vval* value) {
     if (value->is_counted()) vorn_release(value->counted);
 }
 
-// The same for a value that cannot close a cycle (strings, temporaries that were just made).
+// Releases the value without telling the cycle collector. It is for values that cannot be part of a cycle, such as
+// strings and temporaries that were just made.
 VORN_INLINE void vval_release_nogc(vval* value) {
     if (value->is_counted() && --value->counted->refcount == 0) rc_dtor_func(value->counted);
 }
 
+// Raises the value's reference count, if it has one. The caller must release the value later.
 VORN_INLINE void vval_hold(const vval* value) {
     if (value->is_counted()) ++value->counted->refcount;
 }
 
-// The value itself behind a reference or an indirect element.
+// These return the cell behind a reference or behind an indirect element, else the cell itself. It is borrowed.
 VORN_INLINE vval* vval_deref(vval* value) { return VORN_UNLIKELY(value->is_reference()) ? &value->ref->val : value; }
 VORN_INLINE const vval* vval_deref(const vval* value) { return vval_deref(const_cast<vval*>(value)); }
 VORN_INLINE vval* vval_follow(vval* value) { return value->is_indirect() ? value->indirect : value; }
 
-// Copies value and tag; the holder moves along. The auxiliary word stays the target's.
+// Moves the value: the target owns it now, and the source must not be released. The target's old value is not released,
+// and its auxiliary word stays.
 VORN_INLINE void vval_move(vval* to, const vval* from) {
     to->bits = from->bits;
     to->tag_word = from->tag_word;
 }
 
-// The same with a holder more.
+// Copies the value and raises its reference count; the target's old value is not released.
 VORN_INLINE void vval_copy(vval* to, const vval* from) {
     vval_move(to, from);
     vval_hold(to);
 }
 
+// Like vval_copy, but of a reference it copies the value behind it.
 VORN_INLINE void vval_copy_deref(vval* to, const vval* from) { vval_copy(to, vval_deref(from)); }
 
-// Stores a value (its holder moves along) and releases the old one afterwards, so that whatever a destructor does, it
-// finds the cell whole.
+// Takes over the value, stores it, and releases the old one afterwards, so that whatever a destructor does, it finds
+// the cell whole.
 VORN_INLINE void vval_replace(vval* cell, const vval* value) {
     vval old = *cell;
     vval_move(cell, value);
     vval_release(&old);
 }
 
-// Gives an array cell an array of its own before a write.
+// Gives the cell an array of its own if it shares one. Call it before every write to the array in a cell.
 VORN_INLINE void vval_separate(vval* value) {
     if (value->is_counted() ? value->counted->refcount > 1 : value->is_array()) {
         if (value->is_counted()) --value->counted->refcount;
@@ -316,5 +340,5 @@ VORN_INLINE void vval_separate(vval* value) {
     }
 }
 
-// The same under its exported name.
+// This is vval_release as a function whose address can be taken, to be the destructor of a table.
 extern "C" void vval_ptr_dtor(vval* value);

@@ -1,4 +1,6 @@
 // Classes, objects, the object store and the table of operations that every object carries.
+//
+// The top of vorn_types.h explains the words for ownership.
 #pragma once
 
 #include "Vorn/compiler/vorn_code.h"
@@ -193,22 +195,42 @@ extern "C" {
 
 extern const vorn_object_handlers std_object_handlers;
 
+// Returns the static text "public", "protected" or "private".
 const char* vorn_visibility_name(uint32_t flags);
-vorn_class_entry* vorn_calling_scope(); // whose members are accessible: imposed by native code, or of the running code
 
-// Calls a method that the object's class is known to have. The result is undefined after an exception.
+// Returns the class whose members are accessible now, or null: the one that native code has imposed, else that of the
+// running code.
+vorn_class_entry* vorn_calling_scope();
+
+// Calls a method that the object's class is known to have. The arguments stay the caller's. The result is the caller's,
+// and undefined after an exception.
 void vorn_call_known_method(vorn_function* method, vorn_object* object, vval* result, uint32_t arg_count = 0,
                             vval* args = nullptr);
 
-// Objects and their store.
+// Sets up the header of a newly allocated object and enters it in the store. Its one count is the caller's, who still
+// has to set the handlers and fill the property slots.
 void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
+
+// These return a new plain object, which is the caller's. They neither check the class nor run a constructor.
 vorn_object* vorn_objects_new(vorn_class_entry* ce); // property slots are left unfilled
 vorn_object* vorn_objects_make(vorn_class_entry* ce); // with their defaults, which must have been evaluated
+
+// The standard free_object handler: it releases the properties, but does not free the object's memory.
 void vorn_object_std_dtor(vorn_object* object);
+
+// These run the object's destructor, which may leave an exception pending. The second is the standard destroy_object
+// handler.
 void vorn_object_destruct(vorn_object* object);        // calls destroy_object unless it was called before
 void vorn_objects_destroy_object(vorn_object* object); // the caller holds the object
+
+// The standard clone_obj handler. The copy is the caller's, even when __clone has thrown.
 vorn_object* vorn_objects_clone_obj(vval* object);
+
+// Copies the properties into a new object whose slots are initialised, and then calls its __clone, which may throw.
 void vorn_objects_clone_members(vorn_object* to, vorn_object* from);
+
+// The store knows every object of the request by its handle, without holding it. These are the engine's: they start and
+// end the store, enter and remove an object, and end the objects that are left when the request ends.
 void vorn_objects_store_init(vorn_objects_store* store, uint32_t size);
 void vorn_objects_store_destroy(vorn_objects_store* store);
 void vorn_objects_store_put(vorn_object* object);
@@ -217,39 +239,85 @@ void vorn_objects_store_call_destructors(vorn_objects_store* store);
 void vorn_objects_store_mark_destructed(vorn_objects_store* store);
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown);
 
-// Properties.
+// The magic methods that are running for a property.
 enum vorn_property_guard : uint32_t { IN_GET = 1, IN_SET = 2, IN_UNSET = 4, IN_ISSET = 8 };
-vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_string* name, bool silent); // null: dynamic
+
+// Returns the class's record of a declared property, or null for a dynamic one. It returns VORN_PROPERTY_WRONG when the
+// name is illegal or not accessible now, and throws an Error then unless silent.
+vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_string* name, bool silent);
+
+// Returns SUCCESS if the running code may see the property under this key of the property table, else FAILURE without a
+// report.
 int vorn_check_property_access(const vorn_object* object, vorn_string* key);
+
+// Returns the object's word of vorn_property_guard bits for the name. The class must have VORN_CLASS_USES_GUARDS.
 uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name);
+
+// The first builds object->properties if there is none. The object owns the table.
 void rebuild_object_properties(vorn_object* object);
 void vorn_separate_properties(vorn_object* object); // a table of its own, see vorn_own_properties
+
+// Returns the borrowed table of all properties, in which the declared ones are indirect values.
 vorn_array* vorn_std_get_properties(vval* object);
+
+// These are the standard handlers for properties. Magic methods may run, and a failure is a notice or a pending
+// exception. Reading returns either a borrowed cell, or `result` filled with a value that is the caller's. Writing
+// copies the value. The cell for a change in place is borrowed; null means that the caller has to read and then write.
 vval* vorn_std_read_property(vval* object, vval* name, int mode, void** cache_slot, vval* result);
 void vorn_std_write_property(vval* object, vval* name, vval* value, void** cache_slot);
 vval* vorn_std_get_property_ptr_ptr(vval* object, vval* name, int mode, void** cache_slot);
 int vorn_std_has_property(vval* object, vval* name, int check, void** cache_slot);
 void vorn_std_unset_property(vval* object, vval* name, void** cache_slot);
 
-// Methods, static members, comparison, conversion.
+// These return 1 if a protected member of the class may be used from `scope`, or the private method by the running
+// code, else 0.
 int vorn_check_protected(const vorn_class_entry* ce, const vorn_class_entry* scope);
 int vorn_check_private(const vorn_function* function, const vorn_class_entry* ce, vorn_string* lower_name);
+
+// Returns a stand-in function that passes a call of the method on to __call or __callStatic, which the class must have.
+// It serves one call, which frees it; whoever does not call it has to free it.
 vorn_function* vorn_get_call_trampoline_func(vorn_class_entry* ce, vorn_string* method, bool is_static);
+
+// These return the class's own function, or a stand-in as above. The key is the name in lower case, or null. They
+// return null when there is no such function, and also, with an Error thrown, when the running code may not call it.
 vorn_function* vorn_std_get_method(vorn_object** object, vorn_string* name, const vval* key);
 vorn_function* vorn_std_get_static_method(vorn_class_entry* ce, vorn_string* name, const vval* key);
 vorn_function* vorn_std_get_constructor(vorn_object* object);
+
+// Makes this request's static properties of a native class, if they are not there yet.
 void vorn_class_init_statics(vorn_class_entry* ce);
+
+// Returns the borrowed cell, or null if the property is missing or not accessible, which throws an Error unless silent.
 vval* vorn_std_get_static_property(vorn_class_entry* ce, vorn_string* name, bool silent);
+
+// Always throws an Error and returns false.
 bool vorn_std_unset_static_property(vorn_class_entry* ce, vorn_string* name);
+
+// The name is the caller's.
 vorn_string* vorn_std_get_class_name(const vorn_object* object);
+
+// Returns 0 for equal objects, else their order; objects of different classes give 1. A cycle is a fatal error.
 int vorn_std_compare_objects(vval* o1, vval* o2);
+
+// Converts the object to the type; the result is the caller's. It returns FAILURE for a string when there is no
+// __toString, and for types other than strings, truth values and numbers.
 int vorn_std_cast_object_tostring(vval* object, vval* result, int type);
+
+// Returns the table that dumps show, or null. It is the caller's if *is_temporary is set, else borrowed.
 vorn_array* vorn_std_get_debug_info(vval* object, int* is_temporary);
+
+// These call the methods of ArrayAccess, and throw an Error if the object has none. Offset and value stay the caller's.
+// Reading returns `result` with a value that is the caller's, a borrowed null, or a null pointer after an exception.
 vval* vorn_std_read_dimension(vval* object, vval* offset, int mode, vval* result);
 void vorn_std_write_dimension(vval* object, vval* offset, vval* value);
 int vorn_std_has_dimension(vval* object, vval* offset, int check_empty);
 void vorn_std_unset_dimension(vval* object, vval* offset);
+
+// Finds __invoke, or returns FAILURE without a report. All that it sets is borrowed.
 int vorn_std_get_closure(vval* object, vorn_class_entry** ce, vorn_function** function, vorn_object** bound);
+
+// The standard get_gc handler. It returns a borrowed table, or sets a borrowed row of cells, for the collector to
+// follow.
 vorn_array* vorn_std_get_gc(vval* object, vval** table, int* count);
 // The properties as the cycle collector sees them: their table if there is one, else the declared slots.
 vorn_array* vorn_property_cells(vorn_object* object, vval** table, int* count);

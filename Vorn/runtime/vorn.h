@@ -63,26 +63,43 @@ extern char* (*vorn_getenv)(const char* name, size_t length);
 extern vorn_string* (*vorn_resolve_path)(const char* filename, size_t length);
 extern int (*vorn_post_startup_cb)();
 
+// The host calls these to start and end the engine, once for each process. vorn_post_startup returns FAILURE when the
+// callback of that name does.
 int vorn_startup(const vorn_host_hooks* hooks);
 int vorn_post_startup();
 void vorn_shutdown();
 void vorn_register_standard_ini_entries();
 void vorn_set_uv(const vorn_utility_values* values);
+
+// The first returns the borrowed text that names the engine and its extensions; the second adds an extension to it.
 const char* get_vorn_version();
 void vorn_append_version_info(const vorn_extension* extension);
+
+// Opens a file for the caller to read and close, or returns null. *opened_path, if asked for, is set in either case and
+// is the caller's.
 FILE* vorn_fopen_rb(const char* filename, vorn_string** opened_path);
 
+// The host calls these around each request.
 void vorn_activate();         // request start
 void vorn_call_destructors(); // request end, script code still runs
 void vorn_deactivate();       // request end
 
+// These call the host's hooks, if it has them. The configured value is borrowed, or null.
 void vorn_message_dispatcher(int message, const void* data);
 vval* vorn_get_configuration_directive(vorn_string* name);
+
+// Gives a pending exception to the script's exception handler, if there is one.
 void vorn_try_exception_handler();
-int vorn_execute_scripts(int kind, vval* retval, int count, ...); // vorn_file_handle*...
+
+// Compiles, runs and closes count files, given as vorn_file_handle* (null ones are skipped). What a file returns is the
+// caller's, if retval is given. It stops with FAILURE when one does not compile and kind is INCLUDE_REQUIRE.
+int vorn_execute_scripts(int kind, vval* retval, int count, ...);
+
+// Returns "file(line) : name" for the current place, in request memory that is the caller's.
 char* vorn_make_compiled_string_description(const char* name);
 
 // Formatted text in request memory; conversions as in vorn_format.h. A maximum length of 0 is no limit.
+// The text or string is the caller's. Those that set *out return the length.
 size_t vorn_vspprintf(char** out, size_t max_length, const char* format, va_list arguments);
 size_t vorn_spprintf(char** out, size_t max_length, const char* format, ...) VORN_PRINTF(3, 4);
 size_t vorn_spprintf_unchecked(char** out, size_t max_length, const char* format, ...);
@@ -90,11 +107,15 @@ vorn_string* vorn_vstrpprintf(size_t max_length, const char* format, va_list arg
 vorn_string* vorn_strpprintf(size_t max_length, const char* format, ...) VORN_PRINTF(2, 3);
 vorn_string* vorn_strpprintf_unchecked(size_t max_length, const char* format, ...);
 
-// Printing values.
-bool vorn_make_printable_vval(vval* value, vval* copy); // false: it is a string already
+// Puts the value as a string into `copy`, which is the caller's. It returns false, and does nothing, for a string.
+bool vorn_make_printable_vval(vval* value, vval* copy);
+
+// These print a value as echo or print_r does, or on one line. The …_to_str form returns a string that is the caller's.
 size_t vorn_print_vval(vval* value, int indent);
 vorn_string* vorn_print_vval_r_to_str(vval* value, int indent);
 void vorn_print_vval_r(vval* value, int indent);
 void vorn_print_flat_vval_r(vval* value);
+
+// Frees request memory; it is the destructor for lists of texts.
 void free_estring(char** text);
 }

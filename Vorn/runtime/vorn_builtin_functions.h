@@ -9,8 +9,13 @@ extern "C" {
 extern vorn_module_entry vorn_builtin_module;
 
 int vorn_startup_builtin_functions();
+
+// These put an array into the result, which is the caller's: the calls that are running, or copies of a frame's
+// arguments.
 void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int limit); // limit 0: none
 void vorn_collect_call_args(vorn_execute_data* frame, vval* result);
+
+// Prints arguments as debug_print_backtrace shows them.
 void vorn_print_backtrace_args(vorn_array* arguments);
 }
 

@@ -1,3 +1,4 @@
+// Global constants: registering them and looking them up.
 #pragma once
 
 #include <span>
@@ -25,11 +26,17 @@ struct vorn_constant {
 };
 
 extern "C" {
+// The engine calls these as it starts and ends; vorn_free_constant is the destructor of the table of constants.
 int vorn_startup_constants();
 int vorn_shutdown_constants();
 void vorn_register_standard_constants();
 void vorn_free_constant(vval* value);
+
+// Copies the record and takes over its name and value, in either case. It returns FAILURE after the notice "Constant …
+// already defined".
 int vorn_register_constant(vorn_constant* constant);
+
+// These copy the name and the text; flags are vorn_constant_flag. A name that is taken gives the same notice.
 void vorn_register_null_constant(const char* name, size_t length, uint32_t flags, int module_number);
 void vorn_register_bool_constant(const char* name, size_t length, int value, uint32_t flags, int module_number);
 void vorn_register_long_constant(const char* name, size_t length, int64_t value, uint32_t flags, int module_number);
@@ -38,10 +45,19 @@ void vorn_register_string_constant(const char* name, size_t length, const char* 
                                    int module_number);
 void vorn_register_stringl_constant(const char* name, size_t length, const char* value, size_t value_length,
                                     uint32_t flags, int module_number);
+
+// Removes the constants of a module that is being unloaded.
 void vorn_clean_module_constants(int module_number);
+
+// These return the borrowed value of a global constant, or null without a report.
 vval* vorn_get_constant(vorn_string* name);
 vval* vorn_get_constant_str(const char* name, size_t length);
+
+// The same for names with a namespace or a class, which is seen from `scope`. For a class constant an autoloader may
+// run, and null comes with an exception unless flags has CLASS_FETCH_SILENT.
 vval* vorn_get_constant_ex(vorn_string* name, vorn_class_entry* scope, uint32_t flags);
+
+// Returns 1 if code of the class `scope` (null: of none) may read the constant, else 0.
 int vorn_verify_const_access(const vorn_class_constant* constant, vorn_class_entry* scope);
 }
 

@@ -52,15 +52,31 @@ extern "C" {
 extern vorn_llist vorn_extensions;
 extern uint32_t vorn_extension_flags;
 
+// These load an engine extension from a shared object, whose handle they take over. They return FAILURE after a message
+// on standard error when it cannot be loaded or does not fit this engine.
 int vorn_load_extension(const char* path);
 int vorn_load_extension_handle(void* handle, const char* path);
+
+// Adds a copy of the record to the list, and tells the other extensions. It cannot fail.
 int vorn_register_extension(vorn_extension* extension, void* handle);
+
+// Returns the borrowed record of the extension with this name, or null.
 vorn_extension* vorn_get_extension(const char* name);
+
+// Calls the message handler of every extension that has one.
 void vorn_extension_dispatch_message(int message, void* argument);
+
+// Reserves one of the slots that compiled code has for extensions. It returns the slot's index, or -1 when all are
+// taken.
 int vorn_get_resource_handle(vorn_extension* extension);
+
+// The engine and the host call these as the process starts and ends.
 int vorn_startup_extensions_mechanism();
 int vorn_startup_extensions();
 void vorn_shutdown_extensions();
+
+// For code caches: these return how many bytes the extensions need beside an op array, and how many they have written
+// to the caller's memory.
 size_t vorn_extensions_op_array_persist_calc(vorn_op_array* op_array);
 size_t vorn_extensions_op_array_persist(vorn_op_array* op_array, void* memory);
 }

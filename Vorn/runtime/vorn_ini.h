@@ -1,4 +1,6 @@
 // Configuration directives: their registry, and the syntax of ini files.
+//
+// The top of vorn_types.h explains the words for ownership. A result of type int is SUCCESS or FAILURE.
 #pragma once
 
 #include "Vorn/base/vorn_hash.h"
@@ -68,33 +70,59 @@ struct vorn_ini_parser_param {
 
 extern "C" {
 
+// The engine calls these as it starts and ends; vorn_ini_deactivate undoes a request's changes. None of them fails.
 int vorn_ini_startup();
 int vorn_ini_shutdown();
 int vorn_ini_global_shutdown();
 int vorn_ini_deactivate();
 void vorn_ini_dtor(vorn_array* directives);
+
+// Registers a module's directives and calls each one's handler with the configured value or the default. Names and
+// defaults are copied. When a name is taken it fails silently and removes all the module's directives.
 int vorn_register_ini_entries(const vorn_ini_entry_def* entries, int module_number);
+
+// Removes the directives of a module.
 void vorn_unregister_ini_entries(int module_number);
+
+// These change a directive until the request ends; the value stays the caller's. They fail when the name is unknown,
+// when the directive may not be changed from modify_type (a vorn_ini_permission, which force overrides), or when its
+// handler refuses the value. Only the handler may report anything.
 int vorn_alter_ini_entry(vorn_string* name, vorn_string* value, int modify_type, int stage);
 int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int modify_type, int stage, bool force);
 int vorn_alter_ini_entry_chars(vorn_string* name, const char* value, size_t length, int modify_type, int stage);
 int vorn_alter_ini_entry_chars_ex(vorn_string* name, const char* value, size_t length, int modify_type, int stage,
                                   bool force);
+
+// Gives a directive back the value that it had before the request. It fails for the same reasons.
 int vorn_restore_ini_entry(vorn_string* name, int stage);
+
+// Sorts the registry by name, for listings.
 void vorn_ini_sort_entries();
+
+// Sets the function that prints the directive on the information page. It fails for an unknown name.
 int vorn_ini_register_displayer(const char* name, uint32_t length, vorn_ini_displayer displayer);
 
+// These read a directive as a number; with orig, as it was before the request changed it. They return 0 when it is
+// unknown or has no value.
 int64_t vorn_ini_long(const char* name, size_t length, int orig);
 double vorn_ini_double(const char* name, size_t length, int orig);
+
+// These return the borrowed text, which is valid until the directive changes, or null for an unknown name. A directive
+// without a value gives the empty text, but null in vorn_ini_string_ex.
 const char* vorn_ini_string(const char* name, size_t length, int orig);
 const char* vorn_ini_string_ex(const char* name, size_t length, int orig, bool* exists);
 vorn_string* vorn_ini_get_value(vorn_string* name);
+
+// True for "true", "yes" and "on" in any case, and for a number other than 0. The value may be null.
 bool vorn_ini_parse_bool(vorn_string* value);
 
+// These print a directive as On or Off, as a colour, and as a limit where -1 is "Unlimited".
 void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int type);
 void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int type);
 void display_link_numbers(vorn_ini_entry* entry, int type);
 
+// The standard handlers store the value in the directive's field: a bool, an int64_t, a double, or a char* that borrows
+// the directive's text. OnUpdateLongGEZero refuses negative numbers, OnUpdateStringUnempty the empty text.
 #define VORN_INI_HANDLER(name)                                                                                         \
     int name(vorn_ini_entry* entry, vorn_string* value, void* mh_offset, void* mh_base, void* mh_extra, int stage)
 VORN_INI_HANDLER(OnUpdateBool);
@@ -104,6 +132,9 @@ VORN_INI_HANDLER(OnUpdateReal);
 VORN_INI_HANDLER(OnUpdateString);
 VORN_INI_HANDLER(OnUpdateStringUnempty);
 
+// These call the callback for each entry and section, with borrowed values; mode is a vorn_ini_scanner_mode. They fail
+// when the file cannot be read, and after a report when the mode or the syntax is wrong; the entries before a syntax
+// error have been delivered by then. A file that could be read is closed.
 int vorn_parse_ini_file(vorn_file_handle* file, bool startup, int mode, vorn_ini_parser_cb callback, void* argument);
 int vorn_parse_ini_string(const char* text, bool startup, int mode, vorn_ini_parser_cb callback, void* argument);
 }

@@ -58,12 +58,26 @@ extern "C" {
 
 extern vorn_array module_registry;
 
+// Enters a copy of the record in the registry, which owns it, registers its functions and returns the copy. It returns
+// null after a warning when the name is taken, a conflicting module is loaded or the functions are refused.
 vorn_module_entry* vorn_register_module_ex(vorn_module_entry* module);
+
+// Returns the number that the next module gets.
 int vorn_next_free_module();
+
+// Gives the module its number, marks it as persistent, and goes on as vorn_register_module_ex.
 vorn_module_entry* vorn_register_internal_module(vorn_module_entry* module);
+
+// These run a module's start-up hook, once; the second registers the module first. They return FAILURE after a warning
+// when it cannot be registered or a required module has not started. A hook that fails is a fatal error.
 int vorn_startup_module_ex(vorn_module_entry* module);
 int vorn_startup_module(vorn_module_entry* module);
+
+// Starts all modules in the order of their dependencies and drops those that cannot start. It always returns SUCCESS.
 int vorn_startup_modules();
+
+// The engine and the host call these as the process and each request start and end, to run the hooks of all modules.
+// The last is the destructor of the registry's elements.
 void vorn_collect_module_handlers();
 void vorn_activate_modules();
 void vorn_deactivate_modules();
@@ -71,7 +85,11 @@ void vorn_cleanup_internal_classes();
 void vorn_post_deactivate_modules();
 void vorn_destroy_modules();
 void vorn_module_entry_dtor(vval* value);
+
+// Returns SUCCESS if the module, named in lower case, has started, else FAILURE.
 int vorn_get_module_started(const char* name);
+
+// Returns the module's own text, or null if the module is unknown or has no version.
 const char* vorn_get_module_version(const char* name);
 }
 

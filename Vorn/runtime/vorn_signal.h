@@ -34,12 +34,18 @@ struct vorn_signal_globals {
 extern "C" {
 extern vorn_signal_globals signal_globals;
 
+// The host calls these as the process and each request start and end.
 void vorn_signal_startup();
 void vorn_signal_init();
 void vorn_signal_activate();
 void vorn_signal_deactivate();
+
+// These work like sigaction and signal, but the handler is put off while the engine must not be interrupted. A signal
+// that the system refuses is a fatal error.
 int vorn_sigaction(int signo, const struct sigaction* act, struct sigaction* old);
 int vorn_signal(int signo, void (*handler)(int));
+
+// These are for the engine itself.
 void vorn_signal_handler_unblock(); // runs the first queued signal
 void vorn_signal_handler_left();    // a fatal error may unwind out of a handler: the signals work again
 }

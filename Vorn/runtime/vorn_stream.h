@@ -44,8 +44,16 @@ struct vorn_file_handle {
 };
 
 extern "C" {
+// Opens a script and fills the handle, which borrows the name; or returns FAILURE. The caller ends it with
+// vorn_file_handle_dtor.
 int vorn_stream_open(const char* filename, vorn_file_handle* handle);
-int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length); // loads the whole contents
+
+// Loads the whole file, opening it if necessary, or returns FAILURE. The handle owns the buffer.
+int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length);
+
+// Closes the file and frees what the handle owns, but not the record.
 void vorn_file_handle_dtor(vorn_file_handle* handle);
+
+// Returns 1 if both stand for the same open file, else 0.
 int vorn_compare_file_handles(const vorn_file_handle* a, const vorn_file_handle* b);
 }

@@ -1,4 +1,6 @@
 // Call frames, the stack they lie on, and running code from outside the virtual machine.
+//
+// The top of vorn_types.h explains the words for ownership.
 #pragma once
 
 #include "Vorn/compiler/vorn_code.h"
@@ -102,78 +104,129 @@ enum vorn_user_opcode_action : int {
 
 extern "C" {
 
-// Hooks.
+// Extensions may set these hooks, to run frames of script code or of native functions, and to hear of interrupts.
 extern void (*vorn_execute_ex)(vorn_execute_data* frame);
 extern void (*vorn_execute_internal)(vorn_execute_data* frame, vval* return_value); // null: the handler is called
 extern void (*vorn_interrupt_function)(vorn_execute_data* frame);
 
+// These are what the first two hooks do by default: they run a frame that the caller has prepared.
 void execute_ex(vorn_execute_data* frame);
 void execute_internal(vorn_execute_data* frame, vval* return_value);
+
+// Runs the compiled code of a file or an eval, which stays the caller's, as does the value that it returns;
+// return_value may be null. Nothing is run while an exception is pending, and one may be pending afterwards.
 void vorn_execute(vorn_op_array* op_array, vval* return_value);
 
-// Instructions and their handlers.
+// These start and end the machine, tell its kind, and choose the handlers of instructions. They cannot fail.
 void vorn_vm_setup();
 void vorn_vm_teardown();
 int vorn_vm_kind();
 void vorn_vm_set_opcode_handler(vorn_op* op);
 void vorn_vm_set_opcode_handler_ex(vorn_op* op, uint32_t op1_info, uint32_t op2_info, uint32_t res_info);
 void vorn_vm_set_handlers(vorn_op_array* code); // of finished code, where one handler may serve several instructions
+
+// Runs the frame's current instruction. It returns 0 when the same frame goes on, 1 when a call was entered, 2 when the
+// frame was left, and -1 when this run of the executor has ended.
 int vorn_vm_call_opcode_handler(vorn_execute_data* frame);
+
+// These set and get an extension's handler for an opcode (null: none), which returns a vorn_user_opcode_action. Setting
+// fails only for VORN_USER_OPCODE itself.
 int vorn_set_user_opcode_handler(uint8_t opcode, vorn_user_opcode_handler handler);
 vorn_user_opcode_handler vorn_get_user_opcode_handler(uint8_t opcode);
+
+// For code caches and debuggers: these turn an instruction's handler into a number that other processes understand and
+// back, and return the machine's own handler and its halting instruction.
 void vorn_serialize_opcode_handler(vorn_op* op);
 void vorn_deserialize_opcode_handler(vorn_op* op);
 const void* vorn_get_opcode_handler_func(const vorn_op* op);
 const vorn_op* vorn_get_halt_op();
+
+// These return the borrowed cell of an operand (null if it is unused) or of a variable. For a temporary, *release is
+// set to the cell, and whoever consumes the operand releases it; otherwise it is null.
 vval* vorn_get_vval_ptr(const vorn_op* op, int kind, uint32_t operand, vorn_execute_data* frame, vval** release);
 vval* vorn_get_compiled_variable_value(vorn_execute_data* frame, uint32_t offset);
 
-// Frames and the stack.
+// These start and end the stack of frames. Extending it opens a page and returns size bytes of it, for a frame.
 void vorn_vm_stack_init();
 void vorn_vm_stack_init_ex(size_t page_size);
 void vorn_vm_stack_destroy();
 void* vorn_vm_stack_extend(size_t size);
+
+// These prepare a pushed frame to run a function, the code of a file, or whichever of the two it has. The frame borrows
+// the code and the result cell, which may be null.
 void vorn_init_func_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
 void vorn_init_code_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
 void vorn_init_execute_data(vorn_execute_data* frame, vorn_op_array* op_array, vval* return_value);
+
+// These release what a frame or a function leaves behind. The last takes over the table, and keeps it for reuse.
 void vorn_free_compiled_variables(vorn_execute_data* frame);
 void vorn_free_run_time_cache(void** cache);
 void vorn_forget_findings(); // those about classes, kept beside the run-time caches
 void vorn_clean_and_cache_symbol_table(vorn_array* table);
 // Releases what is in hand at an instruction of a frame that won't go on there; catch_op_num 0: all of it.
 void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint32_t op_num, uint32_t catch_op_num);
+
+// Returns the borrowed table of the variables of the innermost script code, which is built if necessary, or null when
+// none runs.
 vorn_array* vorn_rebuild_symbol_table();
+
+// These move the variables from the frame's symbol table into its slots, and back.
 void vorn_attach_symbol_table(vorn_execute_data* frame);
 void vorn_detach_symbol_table(vorn_execute_data* frame);
+
+// These set a variable of the innermost script code and take over the value. They return FAILURE, and the value stays
+// the caller's, when none runs, or when a function has neither that variable nor a symbol table and force is 0.
 int vorn_set_local_var(vorn_string* name, vval* value, int force);
 int vorn_set_local_var_str(const char* name, size_t length, vval* value, int force);
+
+// Unsets a global variable. It returns FAILURE when there is none of that name.
 int vorn_delete_global_variable(vorn_string* name);
 
-// Calls from native code: SUCCESS means that the function was entered; look for a pending exception afterwards.
+// These call a function; the arguments stay the caller's. SUCCESS means that it was entered, so look for a pending
+// exception afterwards. They return FAILURE when it cannot be called or an exception is pending already. The result is
+// the caller's, and undefined after a failure or an exception. The cache may be null.
 int vorn_call_function(vorn_fcall_info* call, vorn_fcall_info_cache* cache);
 int _call_user_function_ex(vval* object, vval* function_name, vval* retval, uint32_t param_count, vval* params,
                            bool no_separation);
 
-// Classes, constants, code in strings.
+// These return a class, which the class table owns, or null without a report. The key is the name in lower case, or
+// null. An autoloader may run and throw.
 vorn_class_entry* vorn_lookup_class(vorn_string* name);
 vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, const vval* key, int use_autoload);
+
+// The same with vorn_class_fetch flags; the first understands self, parent and static. A missing class is a fatal
+// error, or null with an Error under CLASS_FETCH_EXCEPTION, or only null under CLASS_FETCH_SILENT and
+// CLASS_FETCH_NO_AUTOLOAD.
 vorn_class_entry* vorn_fetch_class(vorn_string* name, uint32_t flags);
 vorn_class_entry* vorn_fetch_class_by_name(vorn_string* name, const vval* key, uint32_t flags);
+
+// These replace a constant expression in the cell by its value, and leave other values alone. On FAILURE an exception
+// is pending and the expression stays.
 int vval_update_constant(vval* value);
 int vval_update_constant_ex(vval* value, vorn_class_entry* scope);
+
+// Deals with a constant that does not exist. An unqualified name gives a warning and replaces the value in `result` as
+// a string. For other names, or when the error handler throws, it returns FAILURE with an exception pending.
 int vorn_use_undefined_constant(vorn_string* name, uint32_t flags, vval* result);
+
+// Reads container[index] into the result, which is the caller's. What is missing is reported as in a script.
 void vorn_fetch_dimension_const(vval* result, vval* container, vval* index, int mode); // FETCH_R or FETCH_IS
+
+// These compile and run code; the description serves as its file name. With a result cell the code is an expression,
+// whose value is the caller's. They return FAILURE, and leave the cell alone, when it does not compile. An exception
+// stays pending, unless handle_exceptions has it reported as uncaught, which is a FAILURE as well.
 int vorn_eval_string(const char* code, vval* result, const char* description);
 int vorn_eval_stringl(const char* code, size_t length, vval* result, const char* description);
 int vorn_eval_string_ex(const char* code, vval* result, const char* description, int handle_exceptions);
 int vorn_eval_stringl_ex(const char* code, size_t length, vval* result, const char* description, int handle_exceptions);
 
-// The time limit.
+// These start the time limit (0 seconds: none), stop it, and end the request with the fatal error that it is exceeded.
 void vorn_set_timeout(int64_t seconds, int install);
 void vorn_unset_timeout();
 [[noreturn]] void vorn_timeout(int unused);
 
-// What runs right now.
+// These tell what is running. Names, classes and objects are borrowed, and null when there is none; the line is then 0,
+// and get_active_class_name gives the empty text.
 bool vorn_is_executing();
 const char* vorn_get_executed_filename(); // "[no active file]" without one
 vorn_string* vorn_get_executed_filename_ex();
@@ -183,9 +236,11 @@ vorn_class_entry* vorn_get_called_scope(vorn_execute_data* frame);
 vorn_object* vorn_get_this_object(vorn_execute_data* frame);
 const char* get_active_function_name();
 const char* get_active_class_name(const char** separator);
+
+// Returns FAILURE after a warning if the running native function was called through a variable or as a callback.
 int vorn_forbid_dynamic_call(const char* function_name);
 
-// The executor's part of a request.
+// The engine calls these as each request starts and ends.
 void vorn_executor_activate();
 void vorn_call_shutdown_destructors();
 void vorn_executor_deactivate();

@@ -1,4 +1,8 @@
 // Streams: files, sockets, memory and what scripts make of them, read and written alike.
+//
+// The top of Vorn/base/vorn_types.h explains the words for ownership. A stream that a function opens or creates is the
+// caller's, who closes it with kiv_stream_close or hands it to the script with kiv_stream_to_vval. So is the string in
+// *opened_path, where the caller asks for it. Any operation on a stream can run a script's wrapper or filter.
 #pragma once
 
 #include <dirent.h>
@@ -322,139 +326,282 @@ extern kiv_stream_wrapper kiv_plain_files_wrapper;
 extern kiv_stream_wrapper kiv_stream_rfc2397_wrapper; // data:
 extern kiv_stream_wrapper kiv_stream_kiv_wrapper;     // kiv://
 
-// Life.
+// The host calls these as the process and each request start and end.
 int kiv_stream_layer_startup(int module_number);
 void kiv_stream_layer_shutdown();
 void kiv_stream_free_request_tables();
 void kiv_stream_forget_persistent_resources();
+
+// These return the resource types of streams, persistent streams, filters and contexts.
 int kiv_file_le_stream();
 int kiv_file_le_pstream();
 int kiv_file_le_stream_filter();
 int kiv_le_stream_context();
 
+// Makes a stream and its resource, and never returns null. From now on ops->close has to free `abstract`. With an id
+// the stream is persistent, and later requests find it under that id.
 kiv_stream* _kiv_stream_alloc(const kiv_stream_ops* ops, void* abstract, const char* persistent_id, const char* mode);
-int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream); // 0 found, 1 another type, 2 none
+
+// Looks for a persistent stream. It returns 0 and sets the stream, of whose resource the caller gets a count; 1 when
+// the id belongs to something else; 2 when it is unknown.
+int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream);
+
+// Notes that one stream is built on the other and will close it. It returns the one that enclosed it before, or null.
 kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed);
+
+// These close a stream as the STREAM_FREE_… options say, and return what its close operation does, normally 0. The
+// second is for an enclosing stream to close the one inside. The caller must not use the stream again.
 int _kiv_stream_free(kiv_stream* stream, int close_options);
 int _kiv_stream_free_enclosed(kiv_stream* stream, int close_options);
 
-// Reading, writing, positions, copies.
+// Returns the number of bytes read, which may be fewer than count. 0 can mean the end, an error or no data yet;
+// kiv_stream_is_read_whole tells.
 size_t _kiv_stream_read(kiv_stream* stream, char* buffer, size_t count);
+
+// Returns the next byte, or -1.
 int _kiv_stream_getc(kiv_stream* stream);
+
+// Reads a line with its end into the buffer, of max_length bytes including a NUL, and returns the buffer. Without a
+// buffer it returns request memory that is the caller's. It returns null when nothing was read.
 char* _kiv_stream_get_line(kiv_stream* stream, char* buffer, size_t max_length, size_t* length);
-vorn_string* kiv_stream_read_line(kiv_stream* stream, size_t max_length); // with its end; null: nothing there
+
+// These return a line with its end, or the text up to a delimiter without it. The string is the caller's, or null when
+// nothing is there.
+vorn_string* kiv_stream_read_line(kiv_stream* stream, size_t max_length);
 vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const char* delimiter,
                                    size_t delimiter_length);
+
+// Returns where the first line ends in the text (null: in the stream's read buffer), or null. It points into those
+// bytes.
 const char* kiv_stream_locate_eol(kiv_stream* stream, vorn_string* text);
+
+// Tries to get size bytes into the read buffer. It always returns SUCCESS, so look at what is buffered afterwards.
 int _kiv_stream_fill_read_buffer(kiv_stream* stream, size_t size);
+
+// These return the number of bytes written, and 0 on failure. But putc returns 1 or -1, and puts, which adds a line
+// end, 1 or 0.
 size_t _kiv_stream_write(kiv_stream* stream, const char* bytes, size_t count);
 int _kiv_stream_putc(kiv_stream* stream, int c);
 int _kiv_stream_puts(kiv_stream* stream, const char* text);
 size_t _kiv_stream_printf(kiv_stream* stream, const char* format, ...) VORN_PRINTF(2, 3);
+
+// These return 0, or -1 on failure.
 int _kiv_stream_flush(kiv_stream* stream, int closing);
 int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence);
+
+// These return the position, and whether the stream is at its end.
 int64_t _kiv_stream_tell(kiv_stream* stream);
 int _kiv_stream_eof(kiv_stream* stream);
+
+// These return STREAM_OPTION_OK, STREAM_OPTION_ERR or STREAM_OPTION_NOT_IMPLEMENTED; some options return their
+// previous value instead.
 int _kiv_stream_set_option(kiv_stream* stream, int option, int value, void* pointer);
 int _kiv_stream_truncate_set_size(kiv_stream* stream, size_t size);
+
+// Fills in the status and returns 0, or returns -1 when it cannot be had.
 int _kiv_stream_stat(kiv_stream* stream, kiv_stream_statbuf* ssb);
+
+// Writes the rest of the stream to the script's output and returns the number of bytes.
 size_t _kiv_stream_passthru(kiv_stream* stream);
-vorn_string* _kiv_stream_copy_to_mem(kiv_stream* stream, size_t max_length, bool persistent); // null: nothing there
+
+// Reads up to max_length bytes (or STREAM_COPY_ALL) into a string that is the caller's. It returns null when nothing is
+// there.
+vorn_string* _kiv_stream_copy_to_mem(kiv_stream* stream, size_t max_length, bool persistent);
+
+// Copies up to max_length bytes and sets *copied, if given, in either case. It returns FAILURE when reading or writing
+// failed.
 int _kiv_stream_copy_to_stream_ex(kiv_stream* from, kiv_stream* to, size_t max_length, size_t* copied);
+
+// The older form returns the number of bytes copied, but 1 when it succeeded with an empty source.
 size_t _kiv_stream_copy_to_stream(kiv_stream* from, kiv_stream* to, size_t max_length);
-int _kiv_stream_cast(kiv_stream* stream, uint32_t cast_as, void** result, int show_errors); // null: only asks
+
+// Sets *result to a FILE* or a descriptor for the stream; without `result` it only asks whether that is possible. The
+// stream still owns the handle, unless CAST_RELEASE frees the stream and leaves the handle to the caller. It returns
+// FAILURE when the stream has no such handle.
+int _kiv_stream_cast(kiv_stream* stream, uint32_t cast_as, void** result, int show_errors);
+
+// The first maps a part of the stream into memory and returns it, borrowed until it is unmapped, or returns null.
+// Unmapping returns 1, or 0 on failure; the last form also moves the position on.
 char* _kiv_stream_mmap_range(kiv_stream* stream, size_t offset, size_t length, int mode, size_t* mapped_length);
 int _kiv_stream_mmap_unmap(kiv_stream* stream);
 int _kiv_stream_mmap_unmap_ex(kiv_stream* stream, int64_t consumed);
+
+// Opens like _kiv_stream_open_wrapper_ex, and returns a FILE* that the caller closes, or null.
 FILE* _kiv_stream_open_wrapper_as_file(const char* path, const char* mode, int options, vorn_string** opened_path);
+
+// Writes the stream's mode in a form that fdopen accepts; `mode` needs five bytes.
 void kiv_stream_mode_sanitize(kiv_stream* stream, char* mode);
+
+// Sets *new_stream to the stream itself if it can seek, or else to a temporary copy, and then closes the original.
+// After SEEKABLE_FAILED or SEEKABLE_CRITICAL it is null and the original is still the caller's; after the latter, some
+// of it has been read.
 int _kiv_stream_make_seekable(kiv_stream* stream, kiv_stream** new_stream, int flags);
 
-// Memory and temporary streams.
+// These convert between a mode of fopen and a kiv_stream_memory_mode. The text is static.
 int kiv_stream_mode_from_str(const char* mode);
 const char* _kiv_stream_mode_to_str(int mode);
+
+// These make a stream in memory and never return null. Given bytes are copied, except that MEMORY_MODE_READONLY borrows
+// them for the stream's life and MEMORY_MODE_TAKE_BUFFER takes over request memory.
 kiv_stream* _kiv_stream_memory_create(int mode);
 kiv_stream* _kiv_stream_memory_open(int mode, char* bytes, size_t length);
+
+// Returns the content of a memory stream, borrowed until the next write. It may be null when it is empty.
 char* _kiv_stream_memory_get_buffer(kiv_stream* stream, size_t* length);
+
+// These make a stream that moves from memory to a temporary file when it outgrows max_memory. Given bytes are copied.
+// They never return null.
 kiv_stream* _kiv_stream_temp_create(int mode, size_t max_memory);
 kiv_stream* _kiv_stream_temp_create_ex(int mode, size_t max_memory, const char* tmpdir);
 kiv_stream* _kiv_stream_temp_open(int mode, size_t max_memory, char* bytes, size_t length);
 
-// Opening.
+// These open a path or a URL through its wrapper; the context may be null. They return null on failure, with a warning
+// if the options have STREAM_REPORT_ERRORS. Without that option, the wrapper may still give warnings of its own.
 kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int options, vorn_string** opened_path,
                                         kiv_stream_context* context);
 kiv_stream* _kiv_stream_opendir(const char* path, int options, kiv_stream_context* context);
+
+// Fills in and returns the caller's entry, or returns null at the end.
 kiv_stream_dirent* _kiv_stream_readdir(kiv_stream* stream, kiv_stream_dirent* entry);
+
+// Returns the number of names in the folder, or -1 after a warning. The caller releases each name and frees the list
+// with _efree. The comparison may be null, or one of the next two.
 int _kiv_stream_scandir(const char* path, vorn_string*** names, kiv_stream_context* context,
                         int (*compare)(const vorn_string** a, const vorn_string** b));
 int kiv_stream_dirent_alphasort(const vorn_string** a, const vorn_string** b);
 int kiv_stream_dirent_alphasortr(const vorn_string** a, const vorn_string** b);
+
+// Fills in the status, from the stat cache unless the flags forbid it, and returns 0, or -1 on failure.
 int _kiv_stream_stat_path(const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context* context);
+
+// These return 1 on success and 0 on failure.
 int _kiv_stream_mkdir(const char* path, int mode, int options, kiv_stream_context* context);
 int _kiv_stream_rmdir(const char* path, int options, kiv_stream_context* context);
 
+// These add and remove the wrapper of a protocol, for the process or (volatile) for this request. The wrapper stays the
+// caller's and must last that long. They return FAILURE, silently, for a name that is malformed or taken, or, when
+// removing, unknown.
 int kiv_register_url_stream_wrapper(const char* protocol, kiv_stream_wrapper* wrapper);
 int kiv_unregister_url_stream_wrapper(const char* protocol);
 int kiv_register_url_stream_wrapper_volatile(vorn_string* protocol, kiv_stream_wrapper* wrapper);
 int kiv_unregister_url_stream_wrapper_volatile(vorn_string* protocol);
+
+// Returns the borrowed wrapper for a path, and sets *path_for_open, if given, to the part of the path that it opens. It
+// returns null when the settings forbid the URL, or for plain files under STREAM_LOCATE_ONLY.
 kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char** path_for_open, int options);
+
+// These return the borrowed table of this request's wrappers and that of the process.
 vorn_array* _kiv_stream_get_url_stream_wrappers_hash();
 vorn_array* kiv_stream_get_url_stream_wrappers_hash_global();
+
+// A wrapper gives its reasons for a failure to the first of these, which warns at once under STREAM_REPORT_ERRORS and
+// else keeps them. The opener then reports them in one warning, and has them forgotten.
 void kiv_stream_wrapper_log_error(kiv_stream_wrapper* wrapper, int options, const char* format, ...) VORN_PRINTF(3, 4);
 void kiv_stream_report_wrapper_errors(kiv_stream_wrapper* wrapper, const char* path, const char* caption);
 void kiv_stream_forget_wrapper_errors(kiv_stream_wrapper* wrapper);
 
-// Plain files.
+// Converts a mode of fopen to flags of open. It returns FAILURE when the first letter is unknown.
 int kiv_stream_parse_fopen_modes(const char* mode, int* open_flags);
+
+// These open a plain file, the second by searching a list of folders. They return null on failure.
 kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** opened_path, int options);
 kiv_stream* _kiv_stream_fopen_with_path(const char* name, const char* mode, const char* search_path,
                                         vorn_string** opened_path, int options);
+
+// These make a stream that takes over the descriptor or the FILE*, and never return null.
 kiv_stream* _kiv_stream_fopen_from_fd(int fd, const char* mode, const char* persistent_id);
 kiv_stream* _kiv_stream_fopen_from_file(FILE* file, const char* mode);
 kiv_stream* _kiv_stream_fopen_from_pipe(FILE* file, const char* mode);
+
+// These create a file that is deleted when the stream is closed. They return null on failure.
 kiv_stream* _kiv_stream_fopen_temporary_file(const char* dir, const char* prefix, vorn_string** opened_path);
 kiv_stream* _kiv_stream_fopen_tmpfile();
 
-// Contexts.
+// Makes a context and its resource, whose one count is the caller's. Release that, with vorn_list_delete; the
+// resource's destructor then calls kiv_stream_context_free.
 kiv_stream_context* kiv_stream_context_alloc();
 void kiv_stream_context_free(kiv_stream_context* context);
+
+// Gives the stream a count of the context (which may be null) and releases the one before. It returns that one, which
+// may have been freed by then.
 kiv_stream_context* kiv_stream_context_set(kiv_stream* stream, kiv_stream_context* context);
+
+// Returns the option's borrowed value, or null when it is not set.
 vval* kiv_stream_context_get_option(kiv_stream_context* context, const char* wrapper_name, const char* option_name);
+
+// Stores a copy of the value. It cannot fail.
 int kiv_stream_context_set_option(kiv_stream_context* context, const char* wrapper_name, const char* option_name,
                                   vval* value);
+
+// A new notifier is the caller's until it is stored in a context, which then frees it.
 kiv_stream_notifier* kiv_stream_notification_alloc();
 void kiv_stream_notification_free(kiv_stream_notifier* notifier);
+
+// These call the context's notifier, if there is one. That is usually script code.
 void kiv_stream_notification_notify(kiv_stream_context* context, int code, int severity, const char* message,
                                     int message_code, size_t bytes_sofar, size_t bytes_max, void* pointer);
 void kiv_stream_notify_progress(kiv_stream* stream, size_t bytes);
 
-// Filters.
+// These add and remove the factory for a filter's name or a pattern such as "convert.*", for the process or (volatile)
+// for this request. The factory stays the caller's and must last that long. They return FAILURE, silently, for a name
+// that is taken, or, when removing, unknown.
 int kiv_stream_filter_register_factory(const char* name, const kiv_stream_filter_factory* factory);
 int kiv_stream_filter_unregister_factory(const char* name);
 int kiv_stream_filter_register_factory_volatile(vorn_string* name, const kiv_stream_filter_factory* factory);
+
+// These return the borrowed table of this request's factories and that of the process.
 vorn_array* _kiv_get_stream_filters_hash();
 vorn_array* kiv_get_stream_filters_hash_global();
+
+// Returns a bucket whose one count is the caller's. With own_buf it takes over the bytes; otherwise they must outlive
+// it.
 kiv_stream_bucket* kiv_stream_bucket_new(kiv_stream* stream, char* bytes, size_t length, uint8_t own_buf,
                                          uint8_t buf_persistent);
+
+// Makes two new buckets for the caller, with copies of the first length bytes and of the rest. The original stays as it
+// is. It always returns SUCCESS.
 int kiv_stream_bucket_split(kiv_stream_bucket* in, kiv_stream_bucket** left, kiv_stream_bucket** right, size_t length);
+
+// Lowers the bucket's count and frees it at zero. It must have been unlinked by then.
 void kiv_stream_bucket_delref(kiv_stream_bucket* bucket);
+
+// A brigade takes over the count of a bucket that is put into it, and unlinking gives it to the caller.
 void kiv_stream_bucket_prepend(kiv_stream_bucket_brigade* brigade, kiv_stream_bucket* bucket);
 void kiv_stream_bucket_append(kiv_stream_bucket_brigade* brigade, kiv_stream_bucket* bucket);
 void kiv_stream_bucket_unlink(kiv_stream_bucket* bucket);
+
+// Unlinks the bucket, takes it over, and returns one whose bytes the caller alone has.
 kiv_stream_bucket* kiv_stream_bucket_make_writeable(kiv_stream_bucket* bucket);
+
+// Has the factory for the name make a filter, or returns null after a warning. The parameters stay the caller's and may
+// be null.
 kiv_stream_filter* kiv_stream_filter_create(const char* name, vval* params, uint8_t persistent);
+
+// The first makes a filter record and never returns null. A new filter is the caller's until a chain takes it over; the
+// second frees one that is in no chain, after calling its dtor.
 kiv_stream_filter* _kiv_stream_filter_alloc(const kiv_stream_filter_ops* fops, void* abstract, uint8_t persistent);
 void kiv_stream_filter_free(kiv_stream_filter* filter);
+
+// The chain takes over the filter. Only appending to a read chain can fail, when the filter refuses the data that is
+// buffered already: then the filter is the caller's again, which only the …_ex form tells.
 int kiv_stream_filter_prepend_ex(kiv_stream_filter_chain* chain, kiv_stream_filter* filter);
 void _kiv_stream_filter_prepend(kiv_stream_filter_chain* chain, kiv_stream_filter* filter);
 int kiv_stream_filter_append_ex(kiv_stream_filter_chain* chain, kiv_stream_filter* filter);
 void _kiv_stream_filter_append(kiv_stream_filter_chain* chain, kiv_stream_filter* filter);
+
+// Has the filter and those behind it pass on what they hold back. It returns FAILURE when the filter is in no chain, or
+// when a filter or the write fails.
 int _kiv_stream_filter_flush(kiv_stream_filter* filter, int finish);
+
+// Takes the filter out of its chain. With destroy it is freed, as soon as it no longer runs, and the result is null;
+// otherwise it is returned and is the caller's.
 kiv_stream_filter* kiv_stream_filter_remove(kiv_stream_filter* filter, int destroy);
 }
 
-// What callers write.
+// Closes a stream that is the caller's.
 inline int kiv_stream_close(kiv_stream* stream) { return _kiv_stream_free(stream, STREAM_FREE_CLOSE); }
+
+// Returns the stream's borrowed context, or null.
 inline kiv_stream_context* kiv_stream_get_context(kiv_stream* stream) {
     return stream->ctx ? static_cast<kiv_stream_context*>(stream->ctx->ptr) : nullptr;
 }
