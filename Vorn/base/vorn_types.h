@@ -335,8 +335,9 @@ VORN_INLINE void vval_replace(vval* cell, const vval* value) {
 // Gives the cell an array of its own if it shares one. Call it before every write to the array in a cell.
 VORN_INLINE void vval_separate(vval* value) {
     if (value->is_counted() ? value->counted->refcount > 1 : value->is_array()) {
-        if (value->is_counted()) --value->counted->refcount;
+        vorn_refcounted* shared = value->is_counted() ? value->counted : nullptr;
         vval_copy_ctor_func(value);
+        if (shared) --shared->refcount; // only now: the cell keeps it when there is no memory for the copy
     }
 }
 
