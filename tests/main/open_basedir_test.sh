@@ -37,9 +37,9 @@ prepare='echo "error_log = $work/in/up/${work##*/}/out/x.kiv" >in/.user.ini' \
 confined planted 'chdir("a/b"); ini_set("error_log", "../out/x.kiv");
     set_error_handler(function () { chdir(__DIR__); }); error_log("planted");' -d date.timezone=Nowhere
 expect 0 $'private\nsecret' ls out
-prepare='echo "mail.log = up/out/x.kiv" >in/.user.ini' confined "" 'symlink("../..", "a/b/up");
-    set_error_handler(function () { rename("a/b/up", "a/up"); chdir("a"); }); mail("a", "b", "c");' \
-    -d "open_basedir=$work/in:$work/up" -d date.timezone=Nowhere -d sendmail_path=/bin/true
+prepare='echo "mail.log = $work/in/up/out/x.kiv" >in/.user.ini' confined "" 'symlink("..", "a/up");
+    set_error_handler(function () { rename("a/up", "up"); }); mail("a", "b", "c");' \
+    -d date.timezone=Nowhere -d sendmail_path=/bin/true
 expect 0 $'private\nsecret' ls out
 prepare='echo "mail.log = file://$work/out/x.kiv" >in/.user.ini' \
     confined "" 'mail("a", "b", "c");' -d open_basedir=. -d sendmail_path=/bin/true
