@@ -16,8 +16,6 @@ cgi_front_state cgi_front_globals;
 
 namespace {
 
-// ---- the module ----
-
 int start_module(int, int module_number) {
     using state = cgi_front_state;
     state* s = &cgi_front_globals;
@@ -52,8 +50,6 @@ vorn_module_entry cgi_front_module_entry = {
     .info = display_ini_entries,
     .build_id = VORN_BUILD_ID,
 };
-
-// ---- server variables ----
 
 void (*import_process_environment)(vval* target);
 
@@ -93,8 +89,6 @@ void cgi_front_server_variables(vval* target) {
     kiv_register_filtered(PARSE_SERVER, "KIV_SELF", {self.c, self.len}, target);
     smart_string_free(&self);
 }
-
-// ---- the server's operations ----
 
 int cgi_front_startup(zovu_module* module) {
     // A client's header "Proxy" must not become the setting that programs and libraries go by.
@@ -157,8 +151,6 @@ int cgi_front_deactivate() {
 void cgi_front_log(const char* message, int) {
     if (!cgi_front_globals.fastcgi_logging || !cgi_channel_in_use->log(message)) std::fprintf(stderr, "%s\n", message);
 }
-
-// ---- a process for each request ----
 
 template <class F> ssize_t uninterrupted(F call) {
     ssize_t n;

@@ -106,8 +106,6 @@ bool send_status(const zovu_response_headers& response, int* code) {
     return true;
 }
 
-// ---- script functions ----
-
 void fn_child_terminate(vorn_execute_data* frame, vval*) {
     if (read_args(frame)) cgi_channel_in_use->stop();
 }

@@ -103,8 +103,6 @@ bool query_looks_like_options() {
 
 void hide_headers() { zovu_globals.headers_sent = zovu_globals.request_info.no_headers = true; }
 
-// ---- options that print something and end ----
-
 void print_modules() {
     vorn_array sorted;
     vorn_hash_init(&sorted, module_registry.count, nullptr);

@@ -39,8 +39,6 @@ FCGI_Header make_header(const fcgi_request* request, fcgi_record_type type, size
             .padding_length = static_cast<uint8_t>(-length % 8)};
 }
 
-// ---- the connection ----
-
 template <class F> ssize_t uninterrupted(F call) {
     ssize_t n;
     do n = call();
@@ -99,8 +97,6 @@ bool send_whole(fcgi_request* request, string_view first, string_view second = {
     }
     return true;
 }
-
-// ---- records that come in ----
 
 bool read_header(fcgi_request* request, FCGI_Header* header) {
     return read_whole(request, header, sizeof *header) && header->version != 0;
@@ -199,8 +195,6 @@ bool fcgi_read_begin(fcgi_request* request, bool is_kept) {
     return false;
 }
 
-// ---- the end of a request ----
-
 // So that the next request is what follows on the connection. False: too much is left, or it isn't all at hand. It is
 // not waited for, since a server may send no more of a body once the answer has begun.
 bool pass_over_body(fcgi_request* request) {
@@ -237,8 +231,6 @@ void wait_until_closed(fcgi_request* request) {
            receive(request, block, sizeof block) > 0) {
     }
 }
-
-// ---- records that go out ----
 
 void close_record(fcgi_request* request) {
     FCGI_Header* record = request->open_record;

@@ -32,8 +32,6 @@ union socket_address {
 
 volatile sig_atomic_t stop_requested;
 
-// ---- who may connect ----
-
 using ip_address = std::string; // its bytes, 4 or 16
 
 bool has_allow_list;
@@ -63,8 +61,6 @@ void report_disallowed(const socket_address& peer) {
     std::fprintf(stderr, "Connection disallowed: IP address '%s' has been dropped.",
                  inet_ntop(peer.any.sa_family, bytes, text, sizeof text));
 }
-
-// ---- addresses to listen at ----
 
 bool resolve(const std::string& host, in_addr* address) {
     if (host.empty() || host[0] == '*') {
@@ -111,8 +107,6 @@ void remove_old_socket(const char* path) {
     struct stat st;
     if (lstat(path, &st) == 0 && S_ISSOCK(st.st_mode)) unlink(path);
 }
-
-// ---- signals ----
 
 // A signal may come between the last look at the flag and the call that waits. So the handler puts something in the
 // listener's place that nobody can wait for.

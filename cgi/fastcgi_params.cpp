@@ -123,8 +123,6 @@ void fcgi_param_each(const fcgi_param_table* table, void (*visit)(string_view na
         if (entry->value) visit({entry->name, entry->name_length}, entry->value, argument);
 }
 
-// ---- pairs ----
-
 static bool read_length(const uint8_t** at, const uint8_t* end, uint32_t* length) {
     const uint8_t* p = *at;
     if (p == end) return false;

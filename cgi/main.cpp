@@ -45,8 +45,6 @@ void print_security_alert() {
                      "up. The directive cgi.force_redirect switches this check off.</p>\n");
 }
 
-// ---- the script ----
-
 void answer(int code, const char* text) {
     vorn_guard([=] {
         zovu_header_op(HEADER_OP_SET_STATUS, reinterpret_cast<void*>(static_cast<intptr_t>(code)));
@@ -171,8 +169,6 @@ bool serve(const cgi_command_line& line, bool is_server, int* status) {
     if (!*status) *status = executor_globals.exit_status;
     return true;
 }
-
-// ---- the process ----
 
 // Programs that scripts start would inherit an ignored signal, but not a handler.
 void survive_broken_pipes() {

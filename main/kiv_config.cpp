@@ -38,8 +38,6 @@ bool equals_ci(string_view a, string_view b) { return a.size() == b.size() && vo
 
 char* keep(string_view text) { return pestrndup(text.data(), text.size(), true); }
 
-// ---- what the files say ----
-
 vval kept_string(const vval* value) {
     return made(&vval::set_new_string, vorn_string_init(vorn_view(value->str), true));
 }
@@ -120,8 +118,6 @@ FILE* open_regular_file(const char* path) {
     return stat(path, &st) == 0 && S_ISREG(st.st_mode) ? std::fopen(path, "r") : nullptr;
 }
 
-// ---- where the files are ----
-
 // The folder of a program directly below the root is its whole path.
 string_view program_folder() {
     string_view program = core_globals.binary_path ? core_globals.binary_path : "";
@@ -194,8 +190,6 @@ void scan_folders() {
     if (!list.empty()) kiv_ini_scanned_files = keep(list + "\n");
 }
 
-// ---- extensions ----
-
 void load_engine_extension(const std::string& name) {
     if (name.starts_with('/')) {
         vorn_load_extension(name.c_str());
@@ -216,8 +210,6 @@ void load_engine_extension(const std::string& name) {
                paths[0].c_str(), errors[0], paths[1].c_str(), errors[1]);
     for (char* error : errors) _efree(error);
 }
-
-// ---- the list of directives ----
 
 void print_value(vorn_ini_entry* entry, int type) {
     if (entry->displayer) return entry->displayer(entry, type);
@@ -282,8 +274,6 @@ int kiv_parse_user_ini_file(const char* dirname, const char* filename, vorn_arra
     return file ? read_settings(file, path, target) : FAILURE;
 }
 
-// ---- settings of a request ----
-
 void kiv_ini_activate_config(vorn_array* settings, int modify_type, int stage) {
     for (vorn_hash_bucket& setting : vorn_each(settings))
         if (setting.key && setting.val.is_string())
@@ -308,8 +298,6 @@ void kiv_ini_activate_per_dir_config(const char* path, size_t length) {
 void kiv_ini_activate_per_host_config(const char* host, size_t length) {
     if (has_per_host_config && host && length) activate_section({host, length});
 }
-
-// ---- lookups ----
 
 vval* cfg_get_entry(const char* name, size_t length) { return vorn_hash_str_find(&configuration, name, length); }
 vval* cfg_get_entry_ex(vorn_string* name) { return vorn_hash_find(&configuration, name); }

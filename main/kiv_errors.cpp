@@ -78,8 +78,6 @@ vorn_string* escape_html(const char* text) {
     return kiv_escape_html_entities(text, length, 0, ENT_COMPAT | ENT_SUBSTITUTE, charset);
 }
 
-// ---- repeated errors, the last error ----
-
 bool is_repeated(const error_report& error) {
     if (!core_globals.ignore_repeated_errors || !core_globals.last_error_message) return false;
     if (std::strcmp(core_globals.last_error_message, error.message) != 0) return false;
@@ -104,8 +102,6 @@ void track(const char* message) {
         vorn_hash_str_update_ind(&executor_globals.symbol_table, name.data(), name.size(), &text);
     else if (vorn_set_local_var_str(name.data(), name.size(), &text, 0) != SUCCESS) vval_release(&text);
 }
-
-// ---- showing ----
 
 void log_error(const error_report& error) {
     error_kind kind = kind_of(error.level);
@@ -155,8 +151,6 @@ bool may_display() {
            (kiv_get_module_initialized() && !core_globals.during_request_startup);
 }
 
-// ---- the end of the request ----
-
 void answer_server_error() {
     if (core_globals.display_errors || zovu_globals.headers_sent || zovu_globals.zovu_headers.http_response_code != 200)
         return;
@@ -173,8 +167,6 @@ bool becomes_exception(int level) {
     return executor_globals.error_handling == EH_THROW &&
            (level & (E_WARNING | E_CORE_WARNING | E_COMPILE_WARNING | E_USER_WARNING | E_RECOVERABLE_ERROR));
 }
-
-// ---- who reports ----
 
 struct error_origin {
     const char* class_name;
@@ -224,8 +216,6 @@ char* with_link(const char* origin, const char* given, const char* text) {
     _efree(reference);
     return message;
 }
-
-// ---- engine messages ----
 
 void report_missing_file(const char* docref, int level, const char* format, const char* name) {
     char* shown = kiv_strip_url_passwd(_estrdup(name));
@@ -378,8 +368,6 @@ void kiv_message_handler(int message, const void* data) {
     default: return;
     }
 }
-
-// ---- logs ----
 
 void kiv_log_err_with_severity(const char* message, int priority) {
     if (core_globals.in_error_log) return;

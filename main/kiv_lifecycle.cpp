@@ -33,8 +33,6 @@ int (*kiv_register_internal_extensions_func)() = kiv_register_internal_extension
 
 namespace {
 
-// ---- what the engine calls ----
-
 vorn_string* kiv_host_resolve_path(const char* filename, size_t length) {
     return kiv_resolve_path(filename, length, core_globals.include_path);
 }
@@ -72,8 +70,6 @@ constexpr vorn_host_hooks host_hooks = {
     .read_environment = zovu_getenv,
     .resolve_include_path = kiv_host_resolve_path,
 };
-
-// ---- constants ----
 
 constexpr uint32_t constant_flags = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
 
@@ -152,8 +148,6 @@ char* find_program() {
     }
     return nullptr;
 }
-
-// ---- modules ----
 
 int fail(const char* message) {
     kiv_printf("%s", message);

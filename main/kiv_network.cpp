@@ -35,8 +35,6 @@ int64_t now() { // microseconds
     return time.tv_sec * int64_t{1000000} + time.tv_nsec / 1000;
 }
 
-// ---- addresses ----
-
 bool set_port(sockaddr* address, uint16_t port) {
     if (address->sa_family == AF_INET) reinterpret_cast<sockaddr_in*>(address)->sin_port = htons(port);
     else if (address->sa_family == AF_INET6) reinterpret_cast<sockaddr_in6*>(address)->sin6_port = htons(port);
@@ -77,8 +75,6 @@ int name_of(name_call call, int socket, vorn_string** text, sockaddr** copy, soc
     kiv_network_populate_name_from_sockaddr(reinterpret_cast<sockaddr*>(&address), length, text, copy, copy_length);
     return 0;
 }
-
-// ---- sockets ----
 
 void turn_on(int socket, int level, int option) {
     const int on = 1;

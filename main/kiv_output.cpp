@@ -23,8 +23,6 @@ size_t write_to(FILE* file, const char* bytes, size_t length) {
 size_t write_to_stderr(const char* bytes, size_t length) { return write_to(stderr, bytes, length); }
 size_t write_to_stdout(const char* bytes, size_t length) { return write_to(stdout, bytes, length); }
 
-// ---- buffers and contexts ----
-
 void release(kiv_output_buffer* buffer) {
     if (buffer->owns) _efree(buffer->data);
     *buffer = {};
@@ -68,8 +66,6 @@ void add_contents(kiv_output_handler* handler, kiv_output_buffer* bytes) {
     bytes->owns = 1;
 }
 
-// ---- the stack ----
-
 kiv_output_handler* handler_at(int level) {
     return static_cast<kiv_output_handler**>(vorn_stack_base(&output_globals.handlers))[level];
 }
@@ -101,8 +97,6 @@ void refuse_reentry() {
     kiv_error_docref0("ref.outcontrol", E_ERROR, "Cannot use output buffering in output buffering display handlers");
     vorn_bailout();
 }
-
-// ---- running a handler ----
 
 enum run_outcome { FAILED, PRODUCED, CONSUMED };
 
@@ -189,8 +183,6 @@ run_outcome kiv_output_run_handler(kiv_output_handler* handler, kiv_output_conte
     return outcome;
 }
 
-// ---- on the way to the server ----
-
 void kiv_output_ensure_headers() {
     if (zovu_globals.headers_sent) return;
     if (!output_globals.output_start_filename && (vorn_is_compiling() || vorn_is_executing())) {
@@ -239,8 +231,6 @@ void kiv_output_dispatch(int op, const char* bytes, size_t length) {
     release(&context);
 }
 
-// ---- removing the top buffer ----
-
 enum removal { SEND, DISCARD };
 
 bool kiv_output_pop(removal mode, bool forced) {
@@ -272,8 +262,6 @@ void remove_all(removal mode) {
     while (output_globals.active) unwound |= !vorn_guard([mode] { kiv_output_pop(mode, true); });
     if (unwound) vorn_bailout();
 }
-
-// ---- handlers of the layer's own ----
 
 int kiv_output_pass_handler(void**, kiv_output_context* context) {
     context->out = std::exchange(context->in, {});
@@ -312,8 +300,6 @@ int start(kiv_output_handler* handler) {
     return FAILURE;
 }
 
-// ---- what modules register ----
-
 vorn_array aliases;           // name → kiv_output_alias_ctor
 vorn_array conflicts;         // name → kiv_output_conflict_check
 vorn_array reverse_conflicts; // name → vorn_array of kiv_output_conflict_check
@@ -348,8 +334,6 @@ bool is_refused(vorn_string* name) {
 extern "C" {
 
 size_t (*kiv_output_direct_writer)(const char* bytes, size_t length) = write_to_stderr;
-
-// ---- life ----
 
 void kiv_output_startup() {
     output_globals = {};
@@ -400,8 +384,6 @@ void kiv_output_register_constants() {
     vorn_register_constants(constants, 0);
 }
 
-// ---- writing ----
-
 size_t kiv_output_write(const char* bytes, size_t length) {
     if (output_globals.flags & KIV_OUT_LIVE) {
         if (output_globals.active) kiv_output_dispatch(KIV_OUTPUT_HANDLER_WRITE, bytes, length);
@@ -426,8 +408,6 @@ size_t kiv_printf(const char* format, ...) {
     _efree(text);
     return length;
 }
-
-// ---- the stack ----
 
 int kiv_output_start_default() { return start(new_default_handler(0, KIV_OUTPUT_HANDLER_STDFLAGS)); }
 
@@ -501,8 +481,6 @@ void kiv_output_clean_all() {
 void kiv_output_end_all() { remove_all(SEND); }
 void kiv_output_discard_all() { remove_all(DISCARD); }
 
-// ---- what there is ----
-
 int kiv_output_get_level() { return output_globals.active ? vorn_stack_count(&output_globals.handlers) : 0; }
 
 int kiv_output_get_contents(vval* value) {
@@ -542,8 +520,6 @@ void kiv_output_set_implicit_flush(int flush) {
 
 const char* kiv_output_get_start_filename() { return output_globals.output_start_filename; }
 int kiv_output_get_start_lineno() { return output_globals.output_start_lineno; }
-
-// ---- handlers ----
 
 kiv_output_handler* kiv_output_handler_create_internal(const char* name, size_t length, kiv_output_handler_func handler,
                                                        size_t chunk_size, int flags) {

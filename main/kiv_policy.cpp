@@ -75,8 +75,6 @@ vorn_string* find_in(string_view folder, string_view name) {
     return exists ? vorn_string_init(string_view{path}) : nullptr;
 }
 
-// ---- the primary script ----
-
 // Does the path lead out of the folder that it is appended to?
 bool leads_out(string_view path) {
     for (int depth = 0; path.data();) {
@@ -156,8 +154,6 @@ vorn_string* kiv_resolve_path(const char* filename, size_t length, const char* p
     return folder.empty() ? nullptr : find_in(folder, name);
 }
 
-// ---- absolute paths ----
-
 char* expand_filepath(const char* path, char* out) { return expand_filepath_ex(path, out, nullptr, 0); }
 
 char* expand_filepath_ex(const char* path, char* out, const char* relative_to, size_t relative_length) {
@@ -186,8 +182,6 @@ char* expand_filepath_with_mode(const char* path, char* out, const char* relativ
     _efree(state.cwd);
     return result;
 }
-
-// ---- plain files ----
 
 FILE* kiv_fopen_guarded(const char* path, const char* mode, vorn_string** opened_path) {
     if (kiv_check_open_basedir(path) != SUCCESS) return nullptr;

@@ -29,8 +29,6 @@ int64_t max_execution_time() {
     return vorn_ini_long(name.data(), name.size(), 0);
 }
 
-// ---- start ----
-
 void announce_version() {
     if (!core_globals.expose_kiv) return;
     char line[64];
@@ -75,8 +73,6 @@ void start_request() {
     vorn_activate_modules();
     core_globals.modules_activated = true;
 }
-
-// ---- running scripts ----
 
 char home_folder[KIV_MAXPATHLEN]; // the process's working directory between requests; empty: not known
 
@@ -139,8 +135,6 @@ void report_pending_exception() {
     vorn_guard([] { vorn_exception_error(executor_globals.exception, E_ERROR); });
 }
 
-// ---- end ----
-
 bool ran_out_of_memory() {
     return compiler_globals.unclean_shutdown && core_globals.last_error_type == E_ERROR &&
            static_cast<size_t>(core_globals.memory_limit) < vorn_memory_usage(true);
@@ -186,8 +180,6 @@ void forget_request() {
     std::free(std::exchange(core_globals.last_error_file, nullptr));
     _efree(std::exchange(core_globals.kiv_sys_temp_dir, nullptr));
 }
-
-// ---- script files ----
 
 // The size that a plain file had when it was opened. 0: it is something else, or doesn't tell.
 size_t size_at_opening(const kiv_stream* stream) {
@@ -304,8 +296,6 @@ void kiv_request_shutdown_for_exec() {
     vorn_interned_strings_deactivate();
     shutdown_memory_manager(true, true);
 }
-
-// ---- services ----
 
 int kiv_stream_open_for_vorn_ex(const char* filename, vorn_file_handle* handle, int options) {
     vorn_string* opened_path = nullptr;

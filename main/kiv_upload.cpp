@@ -29,8 +29,6 @@ template <class... T> void warn_plainly(const char* format, T... values) {
     zovu_module_record.zovu_error(E_WARNING, format, values...);
 }
 
-// ---- the body, seen through a window that moves along ----
-
 struct body_window {
     char* buffer;
     size_t capacity, begin, count;
@@ -92,8 +90,6 @@ struct body_window {
         return data;
     }
 };
-
-// ---- a part's header ----
 
 // Up to the stop, which may stand in quotes; the line goes on behind it.
 char* read_word(const vorn_encoding*, char** line, char stop) {
@@ -187,8 +183,6 @@ private:
     }
 };
 
-// ---- names that stand for files ----
-
 // "a.b[ c]d" → "a_b[c]", so that nobody gets past the protection by another spelling.
 char* normalised(const char* name) {
     name += std::strspn(name, " ");
@@ -243,8 +237,6 @@ void register_entry(const char* field, const char* property, vval value, bool is
     _efree(key);
     _efree(name);
 }
-
-// ---- one body ----
 
 struct upload {
     body_window body;

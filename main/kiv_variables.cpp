@@ -12,7 +12,7 @@ namespace {
 constexpr size_t form_block_size = 8192;
 constexpr string_view white_space = " \t\n\v\f\r";
 
-// ---- elements under keys as scripts write them; those of a symbol table lead to variables ----
+// Elements under keys as scripts write them; those of a symbol table lead to variables.
 
 vval* find(vorn_array* table, string_view key) {
     vval* cell = vorn_symtable_str_find(table, key);
@@ -53,8 +53,6 @@ vorn_array* array_under(vorn_array* table, string_view key, vval* replaced) {
     vval_separate(cell);
     return cell->arr;
 }
-
-// ---- names ----
 
 struct place {
     vorn_array* table; // null: the variable isn't stored
@@ -111,8 +109,6 @@ bool is_cookie_again(const place& at) {
     const vval& cookies = core_globals.http_globals[TRACK_VARS_COOKIE];
     return cookies.is_array() && cookies.arr == at.table && !at.key.empty() && find(at.table, at.key);
 }
-
-// ---- texts of variables ----
 
 vval* fresh_request_array(int index) {
     vval fresh, *cell = &core_globals.http_globals[index];

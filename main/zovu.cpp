@@ -88,8 +88,6 @@ void dispatch_body() {
 
 extern "C" {
 
-// ---- life ----
-
 void zovu_startup(zovu_module* module) {
     module->ini_entries = nullptr;
     zovu_module_record = *module;
@@ -148,8 +146,6 @@ void zovu_deactivate() {
     zovu_globals.global_request_time = 0;
 }
 
-// ---- the request's body ----
-
 size_t zovu_read_post_block(char* buffer, size_t count) {
     size_t length = zovu_module_record.read_post ? zovu_module_record.read_post(buffer, count) : 0;
     zovu_globals.read_post_bytes += static_cast<int64_t>(length);
@@ -190,8 +186,6 @@ void zovu_handle_post(void* target) {
     request.post_entry->post_handler(request.content_type_dup, target);
     drop(request.content_type_dup);
 }
-
-// ---- what the server knows ----
 
 char* zovu_getenv(const char* name, size_t length) {
     // A request's header "Proxy" must not pass for the setting. The name may be cut short.
@@ -258,8 +252,6 @@ void zovu_add_request_header(const char* name, uint32_t name_length, char* value
     add_assoc_stringl_ex(target, key->bytes, key->len, value, value_length);
     vorn_string_release(key);
 }
-
-// ---- what is plugged in ----
 
 int zovu_register_post_entry(const zovu_post_entry* entry) {
     if (is_locked()) return FAILURE;

@@ -223,7 +223,7 @@ void kiv_register_variable_safe(const char* name, const char* value, size_t leng
 void kiv_register_variable_ex(const char* name, vval* value, vval* target); // takes over the value
 
 // These are the host's own hooks for reading and filtering request data. The filter lets everything pass.
-void kiv_default_treat_data(int source, char* text, vval* target);          // frees the text of PARSE_STRING
+void kiv_default_treat_data(int source, char* text, vval* target); // frees the text of PARSE_STRING
 void kiv_default_post_reader();
 uint32_t kiv_default_input_filter(int source, const char* name, char** value, size_t length, size_t* new_length);
 void kiv_startup_zovu_content_types(); // plugs these in

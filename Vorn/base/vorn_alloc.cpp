@@ -107,8 +107,6 @@ vorn_mm_heap* current_heap;
 bool huge_pages;
 size_t system_page_size = VORN_MM_PAGE_SIZE;
 
-// ---- addresses and pages ----
-
 VORN_INLINE size_t chunk_offset(const void* block) {
     return reinterpret_cast<uintptr_t>(block) & (VORN_MM_CHUNK_SIZE - 1);
 }
@@ -178,8 +176,6 @@ void poison([[maybe_unused]] void* address, [[maybe_unused]] size_t size) {
 #endif
 }
 
-// ---- memory from the system ----
-
 VORN_COLD void report_system(const char* format) { std::fprintf(stderr, format, errno, std::strerror(errno)); }
 
 void unmap(void* address, size_t size) {
@@ -241,8 +237,6 @@ void vorn_mm_return_memory(vorn_mm_chunk_source* source, void* address, size_t s
     else unmap(address, size);
 }
 
-// ---- errors ----
-
 // Reports and unwinds to the request's guard. The error handler may allocate beyond the limit.
 [[noreturn]] VORN_COLD void vorn_mm_raise_limit_error(vorn_mm_heap* heap, const char* format, size_t first,
                                                       size_t size) {
@@ -263,8 +257,6 @@ void vorn_mm_return_memory(vorn_mm_chunk_source* source, void* address, size_t s
     vorn_mm_raise_limit_error(heap, "Out of memory (allocated %zu) (tried to allocate %zu bytes)", heap->system_bytes,
                               size);
 }
-
-// ---- chunks ----
 
 bool has_room(const vorn_mm_heap* heap, size_t size) {
     return heap->system_bytes <= heap->limit && size <= heap->limit - heap->system_bytes;
@@ -369,8 +361,6 @@ vorn_mm_chunk_header* add_chunk(vorn_mm_heap* heap, uint32_t pages) {
     return chunk;
 }
 
-// ---- pages ----
-
 // The best fit for a run of pages: its first page, 0 when the chunk has none.
 uint32_t find_pages(vorn_mm_chunk_header* chunk, uint32_t pages) {
     uint32_t best = 0, best_length = pages_per_chunk;
@@ -446,8 +436,6 @@ void free_page_run(vorn_mm_heap* heap, void* block, uint32_t pages) {
     vorn_mm_release_pages(heap, chunk_of(block), offset / VORN_MM_PAGE_SIZE, pages);
 }
 
-// ---- small blocks ----
-
 // The smallest class that holds size bytes: eight steps of 8 up to 64, then four to each power of two.
 constexpr VORN_INLINE uint32_t class_of(size_t size) {
     uint64_t last = size - (size != 0);
@@ -494,8 +482,6 @@ VORN_INLINE void free_small(vorn_mm_heap* heap, void* address, uint32_t number) 
     heap->free_lists[number] = block;
 }
 
-// ---- huge blocks ----
-
 VORN_NOINLINE void* vorn_mm_map_huge_block(vorn_mm_heap* heap, size_t size) {
     size_t mapped = (size + system_page_size - 1) & ~(system_page_size - 1);
     if (mapped < size)
@@ -538,8 +524,6 @@ VORN_NOINLINE void free_huge(vorn_mm_heap* heap, void* block) {
     heap->size -= size;
     vorn_mm_return_memory(heap->source, block, size);
 }
-
-// ---- any block ----
 
 VORN_INLINE void* allocate(vorn_mm_heap* heap, size_t size) {
     if (VORN_LIKELY(size <= VORN_MM_MAX_SMALL)) return take_small(heap, class_by_size[(size + 7) / 8]);
@@ -677,8 +661,6 @@ void* reallocate(vorn_mm_heap* heap, void* block, size_t size, size_t copy) {
     return vorn_mm_move_block(heap, block, size, keep < copy ? keep : copy);
 }
 
-// ---- life ----
-
 void init_main_chunk(vorn_mm_heap* heap) {
     vorn_mm_chunk_header* chunk = heap->main_chunk;
     chunk->heap = heap;
@@ -757,8 +739,6 @@ void reset_heap(vorn_mm_heap* heap) {
     heap->delete_boundary = heap->delete_count = 0;
     init_main_chunk(heap);
 }
-
-// ---- sizes that are computed ----
 
 [[noreturn]] VORN_COLD void size_overflow(size_t count, size_t size, size_t offset) {
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%zu * %zu + %zu)", count, size,
@@ -843,8 +823,6 @@ size_t vorn_mm_gc(vorn_mm_heap* heap) {
     }
     return collected * VORN_MM_PAGE_SIZE;
 }
-
-// ---- the heap as a whole ----
 
 vorn_mm_heap* vorn_mm_startup() { return vorn_mm_create_heap(); }
 
@@ -931,8 +909,6 @@ void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**malloc_func)(size_
     *realloc_func = heap->custom ? heap->custom_realloc : nullptr;
 }
 
-// ---- blocks of a given heap ----
-
 void* _vorn_mm_alloc(vorn_mm_heap* heap, size_t size) { return allocate(heap, size); }
 void _vorn_mm_free(vorn_mm_heap* heap, void* block) { release(heap, block); }
 void* _vorn_mm_realloc(vorn_mm_heap* heap, void* block, size_t size) { return reallocate(heap, block, size, size); }
@@ -940,8 +916,6 @@ void* _vorn_mm_realloc2(vorn_mm_heap* heap, void* block, size_t size, size_t cop
     return reallocate(heap, block, size, copy_size);
 }
 size_t _vorn_mm_block_size(vorn_mm_heap* heap, void* block) { return vorn_mm_block_size_of(heap, block); }
-
-// ---- request memory ----
 
 VORN_HOT void* _emalloc(size_t size) {
     vorn_mm_heap* heap = current_heap;
@@ -1013,8 +987,6 @@ void _efree_huge(void* block, size_t) {
     vorn_mm_heap* heap = current_heap;
     heap->custom ? heap->custom_free(block) : free_huge(heap, block);
 }
-
-// ---- persistent memory ----
 
 void* __vorn_malloc(size_t size) {
     void* block = std::malloc(size);

@@ -16,12 +16,14 @@ inline constexpr size_t VORN_MM_MAX_LARGE = VORN_MM_CHUNK_SIZE - VORN_MM_PAGE_SI
 inline constexpr int VORN_MM_BINS = 30;
 
 // Size classes: X(number, size, elements of a run, pages of a run).
+// clang-format off
 #define VORN_MM_SIZE_CLASSES(X)                                                                                        \
     X(0, 8, 512, 1) X(1, 16, 256, 1) X(2, 24, 170, 1) X(3, 32, 128, 1) X(4, 40, 102, 1) X(5, 48, 85, 1)                \
     X(6, 56, 73, 1) X(7, 64, 64, 1) X(8, 80, 51, 1) X(9, 96, 42, 1) X(10, 112, 36, 1) X(11, 128, 32, 1)                \
     X(12, 160, 25, 1) X(13, 192, 21, 1) X(14, 224, 18, 1) X(15, 256, 16, 1) X(16, 320, 64, 5) X(17, 384, 32, 3)        \
     X(18, 448, 9, 1) X(19, 512, 8, 1) X(20, 640, 32, 5) X(21, 768, 16, 3) X(22, 896, 9, 2) X(23, 1024, 8, 2)           \
     X(24, 1280, 16, 5) X(25, 1536, 8, 3) X(26, 1792, 16, 7) X(27, 2048, 8, 4) X(28, 2560, 8, 5) X(29, 3072, 4, 3)
+// clang-format on
 
 struct vorn_mm_heap;
 struct vorn_mm_chunk_source;
@@ -44,8 +46,10 @@ extern "C" {
 void* _emalloc(size_t size) __attribute__((malloc, returns_nonnull, alloc_size(1)));
 void _efree(void* block); // null is ignored
 void* _erealloc(void* block, size_t size) __attribute__((returns_nonnull));
-void* _erealloc2(void* block, size_t size, size_t copy_size) __attribute__((returns_nonnull)); // copies at most copy_size
-void* _safe_emalloc(size_t count, size_t size, size_t offset) __attribute__((malloc, returns_nonnull)); // count*size+offset
+void* _erealloc2(void* block, size_t size, size_t copy_size)
+    __attribute__((returns_nonnull)); // copies at most copy_size
+void* _safe_emalloc(size_t count, size_t size, size_t offset)
+    __attribute__((malloc, returns_nonnull)); // count*size+offset
 void* _safe_erealloc(void* block, size_t count, size_t size, size_t offset) __attribute__((returns_nonnull));
 void* _ecalloc(size_t count, size_t size) __attribute__((malloc, returns_nonnull));
 char* _estrdup(const char* text) __attribute__((malloc, returns_nonnull));
@@ -121,7 +125,9 @@ template <size_t Size> VORN_INLINE void efree_sized(void* block) {
 
 // Typed forms: emalloc<vorn_reference>(), ecalloc<T>(), emalloc_array<T>(n).
 template <class T> VORN_INLINE T* emalloc() { return static_cast<T*>(emalloc_sized<sizeof(T)>()); }
-template <class T> inline T* ecalloc() { return static_cast<T*>(std::memset(emalloc_sized<sizeof(T)>(), 0, sizeof(T))); }
+template <class T> inline T* ecalloc() {
+    return static_cast<T*>(std::memset(emalloc_sized<sizeof(T)>(), 0, sizeof(T)));
+}
 template <class T> inline T* emalloc_array(size_t count) { return static_cast<T*>(_safe_emalloc(count, sizeof(T), 0)); }
 template <class T> inline T* erealloc_array(T* block, size_t count) {
     return static_cast<T*>(_safe_erealloc(block, count, sizeof(T), 0));

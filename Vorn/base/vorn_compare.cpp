@@ -14,8 +14,6 @@ static int compare_longs(int64_t a, int64_t b) { return (a > b) - (a < b); }
 // What is not a number comes after everything.
 static int compare_doubles(double a, double b) { return a == b ? 0 : a < b ? -1 : 1; }
 
-// ---- byte strings ----
-
 // The shorter one comes first; callers see by how much, as far as it fits.
 static int compare_lengths(size_t a, size_t b) {
     auto capped = [](size_t difference) { return static_cast<int>(std::min<size_t>(difference, INT_MAX)); };
@@ -76,8 +74,6 @@ int vorn_binary_vval_strncasecmp(vval* s1, vval* s2, vval* s3) {
     return vorn_binary_strncasecmp_l(s1->str->bytes, s1->str->len, s2->str->bytes, s2->str->len, s3->num);
 }
 
-// ---- string forms ----
-
 template <class Compare> static int compare_strings(vval* op1, vval* op2, Compare compare) {
     if (op1->is_string() && op2->is_string()) return op1->str == op2->str ? 0 : compare(op1->str, op2->str);
     return vorn_holding(nullptr, op1, op2, [=](vval* a, vval* b) {
@@ -117,8 +113,6 @@ int numeric_compare_function(vval* op1, vval* op2) {
     };
     return op1->tag <= VVAL_STRING ? compare(op1, op2) : vorn_holding(nullptr, op1, op2, compare);
 }
-
-// ---- strings that may be numbers ----
 
 namespace {
 
@@ -170,8 +164,6 @@ int vorni_smart_streq(vorn_string* s1, vorn_string* s2) {
     return vorn_string_equal_content(s1, s2);
 }
 
-// ---- truth ----
-
 int vorn_object_is_true(vval* value) {
     vval answer = vorn_ask_object(value, VVAL_BOOL, convert_to_boolean);
     if (answer.is_false()) return 0;
@@ -193,8 +185,6 @@ int vorn_is_true(vval* value) {
     default: return 0;
     }
 }
-
-// ---- loose comparison ----
 
 namespace {
 
@@ -347,8 +337,6 @@ int is_smaller_or_equal_function(vval* result, vval* op1, vval* op2) {
     return test(result, op1, op2, [](int64_t order) { return order <= 0; });
 }
 
-// ---- arrays and objects ----
-
 // Both tables are held: a cast or a comparison of objects may run script code that lets go of them.
 static int compare_held(vorn_array* a1, vorn_array* a2, vorn_value_compare_func compare, bool ordered) {
     if (a1 == a2) return 0;
@@ -377,8 +365,6 @@ int vorn_compare_objects(vval* o1, vval* o2) {
     return compare ? compare(o1, o2) : 1;
 }
 
-// ---- identity ----
-
 static int vorn_is_identical_element(vval* a, vval* b) { return !vorn_is_identical(vval_deref(a), vval_deref(b)); }
 
 int vorn_is_identical(vval* op1, vval* op2) {
@@ -406,8 +392,6 @@ int is_not_identical_function(vval* result, vval* op1, vval* op2) {
     result->set_bool(!vorn_is_identical(op1, op2));
     return SUCCESS;
 }
-
-// ---- classes ----
 
 static bool is_or_extends(const vorn_class_entry* ce, const vorn_class_entry* ancestor) {
     for (; ce; ce = ce->parent)

@@ -14,8 +14,6 @@
 #include "vorn_format.h"
 #include "vorn_strtod.h"
 
-// ---- numbers in text ----
-
 static bool is_digit(char c) { return static_cast<unsigned char>(c - '0') < 10; }
 static bool is_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
@@ -138,8 +136,6 @@ static vorn_string* double_to_str(double number, char point) {
 
 static vorn_string* double_to_str(double number) { return double_to_str(number, *nl_langinfo(RADIXCHAR)); }
 
-// ---- objects ----
-
 vval vorn_ask_object(vval* object, vorn_tag type, vorn_convert_func convert) {
     const vorn_class_entry* ce = object->obj->ce;
     const vorn_object_handlers* handlers = object->obj->handlers;
@@ -173,8 +169,6 @@ static bool is_answer(vval* answer, vorn_tag type) {
     vval_ptr_dtor(answer);
     return false;
 }
-
-// ---- getters ----
 
 static int64_t string_to_long(const vorn_string* text) {
     int64_t integer;
@@ -265,8 +259,6 @@ int64_t vval_get_long_noisy(vval* value) {
     return 0;
 }
 
-// ---- to a number, whichever ----
-
 static vval string_to_number(const vorn_string* text, bool silent) {
     int64_t integer;
     double number;
@@ -308,8 +300,6 @@ vval* vorn_get_number_silent(vval* value, vval* holder) {
     *holder = to_number(value, true);
     return holder;
 }
-
-// ---- in place ----
 
 static void unwrap_reference(vval* value) {
     if (!value->is_reference()) return;
@@ -463,8 +453,6 @@ void multi_convert_to_string_ex(int count, ...) {
     convert_each(count, values, VVAL_STRING, _convert_to_string);
     va_end(values);
 }
-
-// ---- ASCII lower case ----
 
 // clang-format off
 const unsigned char vorn_tolower_map[256] = {

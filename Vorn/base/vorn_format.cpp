@@ -16,8 +16,6 @@
 #include "vorn_smart_str.h"
 #include "vorn_strtod.h"
 
-// ---- numbers ----
-
 char* qz_kiv_conv_10(int64_t number, bool is_unsigned, bool* is_negative, char* buffer_end, size_t* length) {
     *is_negative = !is_unsigned && number < 0;
     uint64_t magnitude = number;
@@ -128,8 +126,6 @@ char* kiv_gcvt(double value, int precision, char point, char exponent, char* buf
     *write_general(value, precision, point, exponent, buffer) = 0;
     return buffer;
 }
-
-// ---- the engine ----
 
 namespace {
 
@@ -426,8 +422,6 @@ size_t format_to_buffer(char* buffer, size_t size, const char* format, va_list a
 }
 
 } // namespace
-
-// ---- the family ----
 
 int qz_kiv_vsnprintf(char* buffer, size_t size, const char* format, va_list arguments) {
     size_t length = format_to_buffer(buffer, size, format, arguments);

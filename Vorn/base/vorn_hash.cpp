@@ -26,8 +26,6 @@ const vorn_array vorn_empty_array = {
     .dtor = vval_ptr_dtor,
 };
 
-// ---- storage ----
-
 [[noreturn]] VORN_COLD static void size_overflow(uint32_t count, size_t size, size_t offset) {
     vorn_error_noreturn(E_ERROR, "Possible integer overflow in memory allocation (%u * %zu + %zu)", count, size,
                         offset);
@@ -208,8 +206,6 @@ void vorn_hash_discard(vorn_array* table, uint32_t used) {
     table->used = std::min(table->used, used);
 }
 
-// ---- finding ----
-
 VORN_INLINE static vorn_hash_bucket* find_string(const vorn_array* table, const vorn_string* key) {
     uint64_t h = key->h;
     for (uint32_t i = vorn_hash_slot(table, h); i != VORN_INVALID_INDEX;) {
@@ -263,8 +259,6 @@ bool vorn_hash_str_exists(const vorn_array* table, const char* key, size_t lengt
 }
 
 bool vorn_hash_index_exists(const vorn_array* table, uint64_t key) { return vorn_hash_index_find(table, key); }
-
-// ---- inserting ----
 
 namespace {
 
@@ -498,8 +492,6 @@ vval* vorn_hash_index_add_or_update(vorn_array* table, uint64_t key, vval* value
     }
 }
 
-// ---- deleting ----
-
 static void unlink_bucket(vorn_array* table, uint32_t index) {
     uint32_t* link = &vorn_hash_slot(table, table->data[index].h);
     while (*link != index) link = &table->data[*link].val.next;
@@ -562,8 +554,6 @@ int vorn_hash_del_ind(vorn_array* table, vorn_string* key) {
 int vorn_hash_str_del_ind(vorn_array* table, const char* key, size_t length) {
     return delete_found_ind(table, bytes_key(key, length).find(table));
 }
-
-// ---- ending and emptying ----
 
 static bool has_dynamic_keys(const vorn_array* table) {
     return !(table->flags & (HASH_FLAG_PACKED | HASH_FLAG_STATIC_KEYS));

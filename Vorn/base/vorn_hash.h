@@ -210,8 +210,6 @@ vorn_array* vorn_symtable_to_proptable(vorn_array* table);
 vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_duplicate);
 }
 
-// ---- storage ----
-
 inline constexpr uint32_t VORN_HASH_MIN_SIZE = 8;
 inline constexpr uint32_t VORN_HASH_MIN_MASK = 0xFFFFFFFE; // of packed tables and those without storage
 
@@ -246,8 +244,6 @@ VORN_INLINE void vorn_hash_copy_element(vval* to, const vval* from, const vorn_a
 
 // Gives the table a new block for its size; the caller deals with the old one. All slots are empty, no bucket is set.
 void vorn_hash_new_storage(vorn_array* table, bool packed);
-
-// ---- inline forms ----
 
 VORN_INLINE uint32_t vorn_hash_num_elements(const vorn_array* table) { return table->count; }
 
@@ -373,8 +369,6 @@ struct vorn_bucket_range {
     end_mark end() const { return {}; }
 };
 inline vorn_bucket_range vorn_each(const vorn_array* table) { return {table}; }
-
-// ---- lists ----
 
 // Appends a cell to a packed list that has room, and returns it for the caller to fill at once. In all other cases it
 // returns null and changes nothing.

@@ -7,8 +7,6 @@
 #include "vorn_platform.h"
 #include "vorn_sort.h"
 
-// ---- sorting ----
-
 static void swap_values(vorn_hash_bucket* a, vorn_hash_bucket* b) {
     vval value = a->val;
     vval_move(&a->val, &b->val);
@@ -71,8 +69,6 @@ int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compar
     return SUCCESS;
 }
 
-// ---- comparing ----
-
 static int compare_keys(const vorn_hash_bucket& a, const vorn_hash_bucket& b) {
     if (!a.key && !b.key) return a.h == b.h ? 0 : a.h > b.h ? 1 : -1;
     if (!a.key || !b.key) return a.key ? 1 : -1;
@@ -129,8 +125,6 @@ vval* vorn_hash_minmax(const vorn_array* table, vorn_bucket_compare_func compare
     }
     return &table->data[best].val;
 }
-
-// ---- integer keys ----
 
 int _vorn_handle_numeric_str_ex(const char* key, size_t length, uint64_t* index) {
     bool negative = *key == '-';

@@ -4,8 +4,6 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "vorn_hash.h"
 
-// ---- positions ----
-
 // The first bucket from here on that holds a value, or the end.
 static vorn_hash_position valid_position(const vorn_array* table, vorn_hash_position pos) {
     while (pos < table->used && table->data[pos].val.is_undef()) ++pos;
@@ -77,8 +75,6 @@ vval* vorn_hash_get_current_data_ex(const vorn_array* table, const vorn_hash_pos
     vorn_hash_bucket* bucket = bucket_at(table, pos);
     return bucket ? &bucket->val : nullptr;
 }
-
-// ---- registered iterators ----
 
 static vorn_array* const DETACHED = reinterpret_cast<vorn_array*>(~uintptr_t{0}); // its table was destroyed
 
@@ -220,8 +216,6 @@ void vorn_hash_iterators_remove(vorn_array* table) {
     for_iterators_of(table, [](vorn_hash_iterator* iterator) { iterator->table = DETACHED; });
 }
 
-// ---- walks ----
-
 // What the callback's answer asks for. The callback may have changed the table. False: the walk ends.
 static bool answer(vorn_array* table, uint32_t index, int result) {
     if (result & VORN_HASH_APPLY_REMOVE && index < table->used && !table->data[index].val.is_undef())
@@ -266,8 +260,6 @@ void vorn_hash_reverse_apply(vorn_array* table, vorn_apply_func callback) {
         if (!answer(table, i, callback(&table->data[i].val))) return;
     }
 }
-
-// ---- copying ----
 
 // What an element of a table with indirect values holds; null: nothing.
 static const vval* held(const vorn_hash_bucket& bucket) {

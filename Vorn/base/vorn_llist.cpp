@@ -6,8 +6,6 @@
 #include "vorn_alloc.h"
 #include "vorn_sort.h"
 
-// ---- list ----
-
 static vorn_llist_element* new_element(const vorn_llist* list, const void* data) {
     auto* element =
         static_cast<vorn_llist_element*>(pemalloc(sizeof(vorn_llist_element) + list->size, list->persistent));
@@ -135,8 +133,6 @@ void* vorn_llist_get_prev_ex(vorn_llist* list, vorn_llist_position* pos) {
     return at ? data_of(at = at->prev) : nullptr;
 }
 
-// ---- stack of elements ----
-
 static char* element_at(const vorn_stack* stack, int index) {
     return static_cast<char*>(stack->elements) + static_cast<size_t>(index) * stack->size;
 }
@@ -203,8 +199,6 @@ int vorn_stack_destroy(vorn_stack* stack) {
     stack->elements = nullptr;
     return 0;
 }
-
-// ---- stack of pointers ----
 
 static void reserve(vorn_ptr_stack* stack, int count) {
     if (stack->top + count <= stack->max) return;

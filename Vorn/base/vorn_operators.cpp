@@ -73,8 +73,6 @@ bool operate_on_first(uint8_t opcode, binary_func function, vval* result, vval* 
 
 constexpr uint8_t pair(vorn_tag a, vorn_tag b) { return static_cast<uint8_t>(a << 4 | b); }
 
-// ---- arithmetic ----
-
 // Each operator computes what it can directly: integers, doubles and, for "+", arrays. False: the operands must be
 // converted first.
 using direct_func = bool (*)(vval* result, vval* op1, vval* op2);
@@ -224,8 +222,6 @@ int pow_function(vval* result, vval* op1, vval* op2) {
     return arithmetic(VORN_POW, pow_function, on_numbers<power>, result, op1, op2);
 }
 
-// ---- operators on integers ----
-
 namespace {
 
 // Both operands as integers. False: an object did it all, or an exception is pending; the status says which.
@@ -283,8 +279,6 @@ int shift_right_function(vval* result, vval* op1, vval* op2) {
     return shift(VORN_SR, shift_right_function, result, op1, op2,
                  [](int64_t number, int64_t by) { return number >> std::min<int64_t>(by, 63); });
 }
-
-// ---- bitwise operators, on integers or strings ----
 
 namespace {
 
@@ -349,8 +343,6 @@ int bitwise_not_function(vval* result, vval* op1) {
     }
 }
 
-// ---- booleans ----
-
 int boolean_not_function(vval* result, vval* op1) {
     dereference(result, op1);
     if (apply_operator(op1, VORN_BOOL_NOT, result, op1, nullptr)) return SUCCESS;
@@ -371,8 +363,6 @@ int boolean_xor_function(vval* result, vval* op1, vval* op2) {
         return store(result, a, truth);
     });
 }
-
-// ---- concatenation ----
 
 namespace {
 
@@ -446,8 +436,6 @@ int concat_function(vval* result, vval* op1, vval* op2) {
     return join(result, op1, op1->str, op2->str);
 }
 
-// ---- increment and decrement ----
-
 namespace {
 
 // "Az" becomes "Ba", "Zz" "AAa", "a9" "b0".
@@ -520,8 +508,6 @@ template <int Step> int step(vval* value) {
 
 int increment_function(vval* value) { return step<1>(value); }
 int decrement_function(vval* value) { return step<-1>(value); }
-
-// ---- finding bytes ----
 
 const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end) {
     if (needle_length == 0) return nullptr;

@@ -129,8 +129,6 @@ const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t nee
 const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end);
 }
 
-// ---- inline fronts ----
-
 // The one way from double to integer: modulo 2^64, infinities and NaN give 0.
 inline int64_t vorn_dval_to_lval(double d) {
     if (VORN_LIKELY(d >= -9223372036854775808.0 && d < 9223372036854775808.0)) return static_cast<int64_t>(d);
@@ -145,10 +143,10 @@ inline int64_t vorn_dval_to_lval_cap(double d) {
 
 inline int64_t vval_get_long(vval* v) { return v->is_long() ? v->num : vval_get_long_func(v); }
 inline double vval_get_double(vval* v) { return v->is_double() ? v->dbl : vval_get_double_func(v); }
-inline vorn_string* vval_get_string(vval* v) { return v->is_string() ? vorn_string_copy(v->str) : vval_get_string_func(v); }
-inline bool vval_is_true(vval* v) {
-    return v->tag == VVAL_TRUE || (v->tag > VVAL_TRUE && vorn_is_true(v));
+inline vorn_string* vval_get_string(vval* v) {
+    return v->is_string() ? vorn_string_copy(v->str) : vval_get_string_func(v);
 }
+inline bool vval_is_true(vval* v) { return v->tag == VVAL_TRUE || (v->tag > VVAL_TRUE && vorn_is_true(v)); }
 inline void convert_to_string(vval* v) {
     if (!v->is_string()) _convert_to_string(v);
 }

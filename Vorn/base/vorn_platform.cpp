@@ -9,8 +9,6 @@
 
 #include "Vorn/vm/vorn_globals.h" // its record keeps the control word
 
-// ---- floating-point mode ----
-
 static void set_double_precision(uint16_t control) {
     control = static_cast<uint16_t>((control & ~0x300) | 0x200);
     asm volatile("fldcw %0" : : "m"(control));
@@ -37,8 +35,6 @@ void vorn_shutdown_fpu() {
 
 void vorn_ensure_fpu_mode() { set_double_precision(fpu_control()); }
 
-// ---- processor features ----
-
 static struct {
     uint32_t leaf7_ebx, leaf1_ecx, leaf1_edx;
     bool known;
@@ -57,8 +53,6 @@ int vorn_cpu_supports(uint32_t feature) {
     if (feature & VORN_CPU_LEAF7_EBX) return static_cast<int>(features.leaf7_ebx & feature & ~VORN_CPU_LEAF7_EBX);
     return static_cast<int>(features.leaf1_ecx & feature);
 }
-
-// ---- C strings ----
 
 size_t kiv_strlcpy(char* to, const char* from, size_t size) {
     size_t length = std::strlen(from);
@@ -87,8 +81,6 @@ char* vare_strtok_r(char* text, const char* delimiters, char** position) {
     }
     return text;
 }
-
-// ---- merge sort ----
 
 using compare_func = int (*)(const void* a, const void* b);
 

@@ -12,8 +12,6 @@ vorn_string** vorn_known_strings;
 vorn_new_interned_string_func vorn_new_interned_string;
 vorn_string_init_interned_func vorn_string_init_interned;
 
-// ---- hash and comparison ----
-
 // h = h * 33 + c for every byte, taken as signed. Eight steps at once don't wait for one another.
 VORN_HOT uint64_t vorn_hash_func(const char* bytes, size_t length) {
     constexpr auto power = [](int n) {
@@ -53,8 +51,6 @@ bool vorn_string_equals_ci(const vorn_string* s, std::string_view text) {
     return true;
 }
 
-// ---- changing ----
-
 vorn_string* vorn_string_resize(vorn_string* s, size_t length, bool persistent) {
     size_t kept = (s->len < length ? s->len : length) + offsetof(vorn_string, bytes);
     if (s->is_interned() || s->gc.refcount > 1 || s->is_persistent() != persistent) {
@@ -77,8 +73,6 @@ vorn_string* vorn_string_separate(vorn_string* s, bool persistent) {
     vorn_string_forget_hash(s);
     return s;
 }
-
-// ---- interned strings ----
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "vorn_types.h"
 
 // Indexes of vorn_known_strings.
+// clang-format off
 enum vorn_known_string : uint32_t {
     VORN_STR_FILE, VORN_STR_LINE, VORN_STR_FUNCTION, VORN_STR_CLASS, VORN_STR_OBJECT, VORN_STR_TYPE,
     VORN_STR_OBJECT_OPERATOR, VORN_STR_DOUBLE_COLON, VORN_STR_ARGS, VORN_STR_UNKNOWN, VORN_STR_EVAL, VORN_STR_INCLUDE,
@@ -24,6 +25,7 @@ enum vorn_known_string : uint32_t {
     VORN_STR_RESOURCE, VORN_STR_RESOURCE_CLOSED, VORN_STR_NAME, VORN_STR_ARGV, VORN_STR_ARGC,
     VORN_STR_COUNT,
 };
+// clang-format on
 
 using vorn_new_interned_string_func = vorn_string* (*)(vorn_string* string);
 using vorn_string_init_interned_func = vorn_string* (*)(const char* bytes, size_t length, bool permanent);
@@ -39,8 +41,8 @@ extern vorn_new_interned_string_func vorn_new_interned_string;
 extern vorn_string_init_interned_func vorn_string_init_interned;
 
 // These compute the hash of a text, and compare two strings; the comparison returns 1 when they are equal.
-uint64_t vorn_hash_func(const char* bytes, size_t length); // never 0
-uint64_t vorn_string_hash_func(vorn_string* string);       // computes and stores the hash
+uint64_t vorn_hash_func(const char* bytes, size_t length);             // never 0
+uint64_t vorn_string_hash_func(vorn_string* string);                   // computes and stores the hash
 int vorn_string_equal_val(const vorn_string* a, const vorn_string* b); // of equal length
 
 // The engine and the host call these as the process and each request start and end. The handlers let a code cache keep
@@ -61,16 +63,14 @@ vorn_string* vorn_interned_string_find_permanent(vorn_string* string);
 // Returns one of the engine's interned names, which needs no release.
 inline vorn_string* vorn_known(vorn_known_string which) { return vorn_known_strings[which]; }
 
-// ---- making ----
-
 inline constexpr size_t vorn_string_block_size(size_t length) { return (length + 32) & ~size_t{7}; }
 
 // Returns a string of the given length whose bytes are not filled in, but for the NUL behind them.
 inline vorn_string* vorn_string_alloc(size_t length, bool persistent = false) {
     size_t size = vorn_string_block_size(length);
-    auto* s = static_cast<vorn_string*>(
-        VORN_UNLIKELY(size < length) ? (persistent ? _safe_malloc(length, 1, 32) : _safe_emalloc(length, 1, 32))
-                                     : pemalloc(size, persistent));
+    auto* s = static_cast<vorn_string*>(VORN_UNLIKELY(size < length)
+                                            ? (persistent ? _safe_malloc(length, 1, 32) : _safe_emalloc(length, 1, 32))
+                                            : pemalloc(size, persistent));
     s->gc = {1, VVAL_STRING | (persistent ? uint32_t{GC_FLAG_PERSISTENT} : 0u)};
     s->h = 0;
     s->len = length;
@@ -127,8 +127,6 @@ inline vorn_string* vorn_string_init_fast(std::string_view text) {
 // The view borrows the string's bytes.
 inline std::string_view vorn_view(const vorn_string* s) { return {s->bytes, s->len}; }
 
-// ---- holders ----
-
 // Raises the reference count and returns the same string; no bytes are copied.
 inline vorn_string* vorn_string_copy(vorn_string* s) {
     if (!s->is_interned()) ++s->gc.refcount;
@@ -149,15 +147,14 @@ inline void vorn_string_release_maybe(vorn_string* s) { // null is ignored
     if (s) vorn_string_release(s);
 }
 
-// ---- changing: these take over the caller's holder and give back a string of its own with the new length ----
+// The functions that change a string take over the caller's holder and give back a string of its own with the new
+// length.
 
 // These take over the string and return one that only the caller has, which may lie elsewhere. Whoever then changes its
 // bytes calls vorn_string_forget_hash.
 vorn_string* vorn_string_resize(vorn_string* s, size_t length, bool persistent = false);
 vorn_string* vorn_string_separate(vorn_string* s, bool persistent = false); // safe to write into
 inline void vorn_string_forget_hash(vorn_string* s) { s->h = 0; }
-
-// ---- comparing ----
 
 VORN_INLINE uint64_t vorn_string_hash(vorn_string* s) { return s->h ? s->h : vorn_string_hash_func(s); }
 

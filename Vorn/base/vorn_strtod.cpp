@@ -8,8 +8,6 @@
 #include <cstring>
 #include <iterator>
 
-// ---- text to double ----
-
 namespace {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
@@ -95,8 +93,6 @@ double vorn_oct_strtod(const char* text, const char** end) {
 }
 
 double vorn_bin_strtod(const char* text, const char** end) { return read_bits(text, skip_prefix(text, 'b'), 1, end); }
-
-// ---- double to digits ----
 
 namespace {
 

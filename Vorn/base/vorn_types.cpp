@@ -30,8 +30,6 @@ VORN_INLINE static void destroy(vorn_refcounted* record) {
     }
 }
 
-// ---- values nested deeply ----
-//
 // Destroying a value destroys what it holds, one level of the stack for each level of nesting. Once half the stack is
 // used up, containers go through a queue instead. The order stays the same: a container's contents before its
 // neighbours.
@@ -92,8 +90,6 @@ VORN_HOT void rc_dtor_func(vorn_refcounted* record) {
     if (VORN_UNLIKELY(vorn_stack_pointer() < vorn_machine_stack.half) && container) destroy_deep(record);
     else destroy(record);
 }
-
-// ---- cells ----
 
 void vval_ptr_dtor(vval* value) { vval_release(value); }
 

@@ -148,11 +148,11 @@ struct vval {
     void set_bool(bool b) { tag_word = VVAL_FALSE + b; }
     void set_long(int64_t n) { num = n, tag_word = VVAL_LONG; }
     void set_double(double d) { dbl = d, tag_word = VVAL_DOUBLE; }
-    inline void set_string(vorn_string* s);                                                          // any string
-    void set_new_string(vorn_string* s) { str = s, tag_word = VVAL_STRING | VVAL_COUNTED; }          // not interned
-    void set_interned(vorn_string* s) { str = s, tag_word = VVAL_STRING; }                           // surely interned
-    inline void set_array(vorn_array* a);                                                            // any array
-    void set_new_array(vorn_array* a) { arr = a, tag_word = VVAL_ARRAY | VVAL_COUNTED; }             // not immutable
+    inline void set_string(vorn_string* s);                                                 // any string
+    void set_new_string(vorn_string* s) { str = s, tag_word = VVAL_STRING | VVAL_COUNTED; } // not interned
+    void set_interned(vorn_string* s) { str = s, tag_word = VVAL_STRING; }                  // surely interned
+    inline void set_array(vorn_array* a);                                                   // any array
+    void set_new_array(vorn_array* a) { arr = a, tag_word = VVAL_ARRAY | VVAL_COUNTED; }    // not immutable
     void set_object(vorn_object* o) { obj = o, tag_word = VVAL_OBJECT | VVAL_COUNTED; }
     void set_resource(vorn_resource* r) { res = r, tag_word = VVAL_RESOURCE | VVAL_COUNTED; }
     void set_reference(vorn_reference* r) { ref = r, tag_word = VVAL_REFERENCE | VVAL_COUNTED; }
@@ -265,8 +265,6 @@ inline void vval::set_array(vorn_array* a) {
 
 inline void vval::set_empty_array() { arr = const_cast<vorn_array*>(&vorn_empty_array), tag_word = VVAL_ARRAY; }
 inline void vval::set_empty_string() { set_interned(vorn_empty_string); }
-
-// ---- counting ----
 
 // A record loses a holder and lives on: what is worth a look by the cycle collector then, or null.
 VORN_INLINE vorn_refcounted* gc_new_root(vorn_refcounted* record) {

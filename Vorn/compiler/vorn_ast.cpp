@@ -9,8 +9,6 @@
 
 void (*vorn_ast_process)(vorn_ast* root);
 
-// ---- arena ----
-
 vorn_arena* vorn_arena_create(size_t size) {
     auto* arena = static_cast<vorn_arena*>(_emalloc(size));
     char* start = reinterpret_cast<char*>(arena);
@@ -41,8 +39,6 @@ VORN_INLINE static void* take_from(vorn_arena** place, size_t size) {
 }
 
 void* vorn_arena_alloc(vorn_arena** place, size_t size) { return take_from(place, size); }
-
-// ---- making nodes ----
 
 template <class Node> VORN_INLINE static Node* make(uint16_t kind, uint16_t attr, size_t children = 0) {
     void* memory = take_from(&compiler_globals.ast_arena, sizeof(Node) + children * sizeof(vorn_ast*));
@@ -161,8 +157,6 @@ vorn_ast* vorn_ast_create_decl(uint16_t kind, uint32_t flags, uint32_t start_lin
     return reinterpret_cast<vorn_ast*>(decl);
 }
 
-// ---- walking whole trees ----
-//
 // Chains of operators, calls and elements hang from first children and can be as long as the script; so the walks loop
 // there. On all other children they call themselves, at most as deep as the parser's stack grows.
 

@@ -19,8 +19,6 @@ static int take_constant(vval* result, vorn_ast* ast, vorn_class_entry* scope) {
     return SUCCESS;
 }
 
-// ---- arrays ----
-
 // Under a key as scripts write it; takes over the value's holder, not the key's.
 static int insert(vorn_array* array, const vval* key, vval* value) {
     switch (key->tag) {
@@ -70,8 +68,6 @@ static int make_array(vval* result, vorn_ast_list* elements, vorn_class_entry* s
     }
     return SUCCESS;
 }
-
-// ---- operators ----
 
 static bool begins_with_operand(const vorn_ast* ast) {
     switch (ast->kind) {

@@ -55,8 +55,6 @@ void write_in_parentheses(smart_str* out, vorn_ast* ast, place at) {
     put(out, ")");
 }
 
-// ---- names ----
-
 bool is_string_leaf(vorn_ast* ast) { return ast->kind == VORN_AST_VVAL && vorn_ast_get_vval(ast)->is_string(); }
 
 bool is_name_byte(unsigned char c) { return c >= 127 || vorn_is_label_char(c); }
@@ -105,8 +103,6 @@ void write_raw_names(smart_str* out, vorn_ast* ast, place at, std::string_view s
     }
 }
 
-// ---- values ----
-
 void write_quoted(smart_str* out, std::string_view text) {
     put(out, "'");
     for (char c : text) {
@@ -141,8 +137,6 @@ void write_value(smart_str* out, vval* value, place at) {
     }
     put(out, "]");
 }
-
-// ---- strings with variables ----
 
 void write_string_text(smart_str* out, std::string_view text, char quote) {
     for (unsigned char c : text) {
@@ -186,8 +180,6 @@ void write_interpolated(smart_str* out, vorn_ast* ast, char quote, place at) {
         before = {};
     }
 }
-
-// ---- operators ----
 
 struct infix {
     std::string_view text; // none: not an operator
@@ -340,8 +332,6 @@ bool needs_parentheses(vorn_ast* ast, const vorn_ast* parent, place at) {
     return own_priority(ast) < at.priority;
 }
 
-// ---- expressions that begin with another one ----
-
 bool begins_with_expression(const vorn_ast* ast) {
     switch (ast->kind) {
     case VORN_AST_CONDITIONAL:
@@ -406,8 +396,6 @@ void write_rest(smart_str* out, vorn_ast* ast, place at) {
     }
     }
 }
-
-// ---- declarations ----
 
 void write_visibility(smart_str* out, uint32_t flags) {
     if (flags & VORN_FN_PUBLIC) put(out, "public ");
@@ -514,8 +502,6 @@ void write_parameter(smart_str* out, vorn_ast* ast, place at) {
     put(out, " = ");
     vorn_ast_export_node(out, value, at.inside());
 }
-
-// ---- statements ----
 
 // Those that end by themselves.
 bool needs_semicolon(const vorn_ast* ast) {

@@ -150,7 +150,7 @@ void vorn_cleanup_internal_class_data(vorn_class_entry* ce) {
     release_all(members, ce->default_static_members_count);
 }
 
-// ---- property keys: NUL, class name or "*", NUL, property name ----
+// Property keys: NUL, class name or "*", NUL, property name.
 
 vorn_string* vorn_mangle_property_name(const char* class_part, size_t class_length, const char* name, size_t length,
                                        bool persistent) {

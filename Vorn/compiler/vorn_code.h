@@ -7,8 +7,6 @@
 
 struct vorn_module_entry;
 
-// ---- instructions ----
-
 enum operand_kind : uint8_t {
     OPERAND_UNUSED = 0, // nothing, or a plain number
     OPERAND_CONST = 1,  // literal: its index while compiling, its byte offset from the instruction when finished
@@ -35,8 +33,6 @@ struct vorn_op {
 inline constexpr uint32_t VORN_FRAME_HEAD_SLOTS = 5;
 inline constexpr uint32_t vorn_cv_offset(uint32_t index) { return (index + VORN_FRAME_HEAD_SLOTS) * sizeof(vval); }
 inline constexpr uint32_t vorn_cv_index(uint32_t offset) { return offset / sizeof(vval) - VORN_FRAME_HEAD_SLOTS; }
-
-// ---- functions ----
 
 enum vorn_function_type : uint8_t {
     VORN_INTERNAL_FUNCTION = 1,

@@ -6,8 +6,6 @@
 
 static constexpr size_t first_arena_page = 65536;
 
-// ---- the request ----
-
 extern "C" {
 
 vorn_compiler_globals compiler_globals;
@@ -42,8 +40,6 @@ void vorn_compiler_deactivate() {
     compiler_globals.arena = nullptr;
 }
 
-// ---- where the compiler is ----
-
 vorn_string* vorn_set_compiled_filename(vorn_string* name) {
     if (vval* known = vorn_hash_find(&compiler_globals.filenames_table, name))
         return compiler_globals.compiled_filename = known->str;
@@ -59,8 +55,6 @@ vorn_string* vorn_get_compiled_filename() { return compiler_globals.compiled_fil
 uint32_t vorn_get_compiled_lineno() { return compiler_globals.vorn_lineno; }
 bool vorn_is_compiling() { return compiler_globals.in_compilation; }
 }
-
-// ---- contexts ----
 
 static void free_table(vorn_array* table) {
     if (!table) return;
@@ -102,8 +96,6 @@ void vorn_register_seen_symbol(vorn_string* name, uint32_t kind) {
         vorn_hash_add_new(&compiler_globals.file_context.seen_symbols, name, &value);
     }
 }
-
-// ---- for the grammar ----
 
 void vorn_stop_lexing() {
     vorn_language_scanner_globals& scanner = language_scanner_globals;

@@ -134,7 +134,7 @@ vorn_string* vorn_mangle_property_name(const char* class_part, size_t class_leng
 int vorn_unmangle_property_name_ex(const vorn_string* key, const char** class_part, const char** name, size_t* length);
 
 void vorn_initialize_class_data(vorn_class_entry* ce, bool clear_hooks);
-void vorn_clear_class_hooks(vorn_class_entry* ce); // methods of its own, parent, interfaces, traits
+void vorn_clear_class_hooks(vorn_class_entry* ce);       // methods of its own, parent, interfaces, traits
 int vorn_class_name_fetch_kind(const vorn_string* name); // 1 self, 2 parent, 3 static, else 0
 bool vorn_class_name_is_reserved(const vorn_string* name);
 void vorn_check_reserved_class_name(const vorn_string* name);

@@ -17,8 +17,6 @@ vorn_op_array* (*vorn_compile_string)(vval* source, const char* description) = c
 
 static vorn_language_scanner_globals& scanner = language_scanner_globals;
 
-// ---- scanner state ----
-
 static void release_doc_comment() {
     if (compiler_globals.doc_comment) vorn_string_release(std::exchange(compiler_globals.doc_comment, nullptr));
 }
@@ -120,8 +118,6 @@ void vorn_restore_lexical_state(vorn_lex_state* state) {
     compiler_globals.ast_arena = state->ast_arena;
 }
 
-// ---- input ----
-
 // skipped: bytes of the file before these, when the host has read a first line.
 static void set_input(unsigned char* bytes, size_t length, size_t skipped, const vorn_encoding* encoding) {
     scanner.input_filter = nullptr;
@@ -204,8 +200,6 @@ void vorn_destroy_file_handle(vorn_file_handle* file) {
     file->opened_path = nullptr;
     if (file->free_filename) file->filename = nullptr;
 }
-
-// ---- compiling ----
 
 static constexpr size_t arena_size = 32768;
 
@@ -298,8 +292,6 @@ vorn_op_array* compile_string(vval* source, const char* description) {
     vorn_string_release(text.str);
     return op_array;
 }
-
-// ---- highlighting ----
 
 int highlight_file(const char* filename, vorn_highlight_colors* colors) {
     vorn_file_handle file = file_by_name(filename);

@@ -17,8 +17,6 @@ vorn_op new_instruction() {
 
 } // namespace
 
-// ---- variables ----
-
 static void index_variable(vorn_array* index, vorn_string* name, int32_t number) {
     vval value;
     value.set_long(number);
@@ -50,8 +48,6 @@ uint32_t vorn_lookup_compiled_variable(vorn_op_array* op_array, vorn_string* nam
     }
     return vorn_cv_offset(number);
 }
-
-// ---- literals ----
 
 void vorn_intern_leaf(vval* value) {
     vorn_string_hash(value->str);
@@ -117,8 +113,6 @@ uint32_t vorn_literal_add_constant_name(vorn_op_array* op_array, vorn_string* na
     vorn_literal_add_string(op_array, lower_case(last));
     return first;
 }
-
-// ---- instructions ----
 
 void vorn_set_operand(uint32_t* field, uint8_t* type, const vnode* node) {
     *type = node->op_type;
@@ -190,8 +184,6 @@ void vorn_emit_ext_statement() { emit_bare(VORN_EXT_STMT); }
 void vorn_emit_ext_call_begin() { emit_bare(VORN_EXT_FCALL_BEGIN); }
 void vorn_emit_ext_call_end() { emit_bare(VORN_EXT_FCALL_END); }
 
-// ---- who makes a temporary, who reads it ----
-
 static bool makes(const vorn_op* op, uint8_t type, uint32_t number) {
     if (op->result_type == type && op->result == number) return true;
     // A foreach has the key for its result.
@@ -251,8 +243,6 @@ void vorn_free_unused_result(vnode* operand) {
     case OPERAND_CONST: return vval_release_nogc(&operand->constant);
     }
 }
-
-// ---- live ranges ----
 
 uint32_t vorn_live_range_open(vorn_op_array* op_array, uint32_t start) {
     uint32_t count = op_array->live_range_count++;
@@ -376,8 +366,6 @@ void vorn_live_range_check(vorn_op* op) {
 void vorn_live_range_until_here(const vnode* value) {
     if (vorn_is_temporary(value)) cover(active()->opcodes + active()->op_count, value->op_type, value->num);
 }
-
-// ---- shapes that expressions and statements share ----
 
 bool vorn_is_smart_branch(const vorn_op* op) {
     switch (op->opcode) {

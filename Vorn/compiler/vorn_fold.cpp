@@ -4,16 +4,14 @@
 // likes on their left side ('a' . 'b' . 'c' …), so that side is walked in a loop.
 #include <utility>
 
-#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/base/vorn_platform.h"
+#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen.h"
 
 void vorn_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_COMPILE_ERROR, "Code is nested too deeply");
 }
-
-// ---- operators ----
 
 extern "C" {
 
@@ -145,8 +143,6 @@ bool vorn_try_fold_sign(vval* result, uint16_t ast_kind, vval* op1) {
     return vorn_try_fold_binary(result, VORN_MUL, &one, op1);
 }
 
-// ---- trees ----
-
 namespace {
 
 bool is_value(const vorn_ast* ast) { return ast->kind == VORN_AST_VVAL; }
@@ -202,8 +198,6 @@ template <class Enter, class Leave> void walk_left_side(vorn_ast** slot, Enter e
     while (depth) leave(path[--depth]);
     if (path != few) _efree(path);
 }
-
-// ---- elements ----
 
 // The constant's element at a constant offset, or none.
 bool fetch_element(vval* result, vval* container, vval* offset) {
@@ -282,8 +276,6 @@ bool vorn_try_eval_array(vval* value, vorn_ast* ast) {
     }
     return true;
 }
-
-// ---- folding one node whose first child is folded ----
 
 namespace {
 
@@ -406,8 +398,6 @@ void vorn_fold_constant_expression(vorn_ast** ast) {
     };
     walk_left_side(ast, enter, fold_node);
 }
-
-// ---- expressions that must stay constant ----
 
 namespace {
 

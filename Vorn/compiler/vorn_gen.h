@@ -10,8 +10,6 @@
 #include "Vorn/vm/frame.h" // vm_frame_size: what a call needs
 #include "vorn_compile.h"
 
-// ---- operands ----
-
 inline vnode vorn_no_operand() { return {}; }
 inline vnode vorn_constant_operand(const vval& value) { // takes over the value's holder
     vnode node;
@@ -38,8 +36,6 @@ inline void vorn_set_op1(vorn_op* op, const vnode* node) { vorn_set_operand(&op-
 inline void vorn_set_op2(vorn_op* op, const vnode* node) { vorn_set_operand(&op->op2, &op->op2_type, node); }
 inline void vorn_set_result(vorn_op* op, const vnode* node) { vorn_set_operand(&op->result, &op->result_type, node); }
 
-// ---- contexts (vorn_compile.cpp) ----
-
 void vorn_enter_op_array_context(vorn_op_array_context* saved);
 void vorn_leave_op_array_context(const vorn_op_array_context* saved);
 void vorn_enter_file_context(vorn_file_context* saved);
@@ -53,8 +49,6 @@ void vorn_negate_numeric_index(vval* index);
 vorn_ast* vorn_append_name_segment(vorn_ast* left, vorn_ast* right); // the left leaf, now "left\right"
 uint32_t vorn_add_class_modifier(uint32_t flags, uint32_t added);    // 0: an exception is pending
 uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t added);   // the same
-
-// ---- variables, temporaries, literals, cache slots (vorn_emit.cpp) ----
 
 uint32_t vorn_lookup_compiled_variable(vorn_op_array* op_array, vorn_string* name); // frame offset; added when new
 inline uint32_t vorn_new_temporary() { return compiler_globals.active_op_array->temp_count++; }
@@ -72,8 +66,6 @@ uint32_t vorn_literal_add_name_pair(vorn_op_array* op_array, vorn_string* name);
 uint32_t vorn_literal_add_ns_function_name(vorn_op_array* op_array,
                                            vorn_string* name); // and the last part's lower case
 uint32_t vorn_literal_add_constant_name(vorn_op_array* op_array, vorn_string* name, bool unqualified);
-
-// ---- instructions (vorn_emit.cpp) ----
 
 inline uint32_t vorn_next_number() { return compiler_globals.active_op_array->op_count; } // of the next instruction
 
@@ -120,8 +112,6 @@ void vorn_emit_return_type_check(vnode* value, vorn_arg_info* return_info, bool 
 void vorn_emit_final_return(bool return_one);
 void vorn_mark_generator();
 
-// ---- questions about trees (vorn_writable.cpp) ----
-
 bool vorn_is_this_name(const vorn_ast* name);       // the leaf "this"
 inline bool vorn_is_variable(const vorn_ast* ast) { // names a place: variable, element, property, or a call
     switch (ast->kind) {
@@ -145,7 +135,7 @@ bool vorn_list_has_by_reference_element(vorn_ast* pattern);
 bool vorn_is_assign_to_self(vorn_ast* target, vorn_ast* value);
 bool vorn_list_assigns_to(vorn_ast* pattern, vorn_ast* value);
 
-// ---- calls whose target is known (vorn_known_calls.cpp; vorn_get_call_op as well) ----
+// Calls whose target is known (vorn_known_calls.cpp; vorn_get_call_op as well).
 
 bool vorn_bind_call_at_compile_time(vorn_ast* name, uint32_t arg_count); // writes VORN_INIT_FCALL if it answers true
 // Calls of these functions as instructions; false: compile an ordinary call.
@@ -154,7 +144,7 @@ bool vorn_gen_inline_func_num_args(vnode* result, vorn_ast_list* arguments);
 bool vorn_gen_inline_func_get_args(vnode* result, vorn_ast_list* arguments);
 bool vorn_gen_inline_array_slice(vnode* result, vorn_ast_list* arguments);
 
-// ---- names (vorn_names.cpp); strings come with a holder ----
+// Names (vorn_names.cpp); strings come with a holder.
 
 enum vorn_name_form : uint16_t {
     NAME_FULLY_QUALIFIED = 0,
@@ -180,12 +170,8 @@ void vorn_end_namespace();
 void vorn_check_namespace_code();
 bool vorn_is_first_statement(vorn_ast* statement); // of the file, declare statements aside
 
-// ---- declarations (vorn_bind.cpp) ----
-
 vorn_string* vorn_build_runtime_definition_key(vorn_string* lower_name, const unsigned char* lex_pos);
 void vorn_do_early_binding(); // of the declaration that was written last
-
-// ---- values known while compiling (vorn_known_values.cpp) ----
 
 struct vorn_constant;
 
@@ -200,8 +186,6 @@ void vorn_gen_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_class_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_magic_constant(vnode* result, vorn_ast* ast);
 void vorn_gen_halt_compiler(vorn_ast* ast);
-
-// ---- operators over constants, constant expressions (vorn_fold.cpp) ----
 
 // False: left to run time, because it would report or throw. The operands stay the caller's. The result may be op1 when
 // two strings are joined, which then grows in its place.
@@ -218,8 +202,6 @@ void vorn_constant_expression_to_value(vval* value, vorn_ast* ast); // the node 
 
 // Whoever recurses along a tree asks on the way: an error ends the compile before the machine's stack does.
 void vorn_check_nesting();
-
-// ---- jumps, loops, labels (vorn_jumps.cpp) ----
 
 // Targets are instruction numbers, 0 while unknown. Each gives the jump's own number.
 uint32_t vorn_emit_jump(uint32_t target);
@@ -264,8 +246,6 @@ void vorn_resolve_goto(vorn_op_array* op_array, vorn_op* op);
 uint32_t vorn_loop_target(const vorn_op* op);                    // of a VORN_PSEUDO_BREAK or …_CONTINUE
 void vorn_report_at(vorn_op_array* op_array, const vorn_op* op); // the next error names this place
 
-// ---- code generation (vorn_gen_*.cpp) ----
-
 void vorn_gen_expr(vnode* result, vorn_ast* ast);
 void vorn_gen_var(vnode* result, vorn_ast* ast, int mode);                 // vorn_fetch_mode
 vorn_op* vorn_gen_var_delayed(vnode* result, vorn_ast* ast, int mode);     // null: nothing was delayed
@@ -302,7 +282,5 @@ void vorn_gen_trait_use(vorn_ast* ast);
 // Calls a hook of every engine extension that has it; flag: vorn_extension_flag.
 struct vorn_extension;
 void vorn_tell_extensions(uint32_t flag, void (*vorn_extension::*hook)(vorn_op_array*), vorn_op_array* op_array);
-
-// ---- debugging (vorn_dump.cpp) ----
 
 vorn_string* vorn_describe_op_array(const vorn_op_array* op_array, bool lines); // what vorn_dump_op_array writes

@@ -152,8 +152,6 @@ void vorn_gen_incdec(vnode* result, vorn_ast* ast) {
     else vorn_emit_instruction_tmp(result, increments ? VORN_POST_INC : VORN_POST_DEC, &variable, nullptr);
 }
 
-// ---- destructuring ----
-
 static void check_element_target(vorn_ast* target, uint16_t style) {
     if (target->kind == VORN_AST_ARRAY) {
         if (target->attr == AST_ARRAY_LONG) vorn_compile_error("Cannot assign to array(), use [] instead");

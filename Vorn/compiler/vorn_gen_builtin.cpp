@@ -69,8 +69,6 @@ bool gen_ord(vnode* result, vorn_ast* argument) {
     return text;
 }
 
-// ---- call_user_func, call_user_func_array ----
-
 void init_user_call(vorn_ast* callable, uint32_t arg_count, vorn_string* caller) {
     if (vorn_bind_call_at_compile_time(callable, arg_count)) return;
     vnode name = vorn_string_operand(vorn_string_copy(caller)), callee; // the name is for its messages
@@ -119,8 +117,6 @@ void gen_call_user_func_array(vnode* result, vorn_string* name, vorn_ast_list* a
     vorn_emit_instruction(nullptr, VORN_SEND_ARRAY, &array, &length)->extended_value = offset;
     vorn_emit_instruction(result, VORN_DO_FCALL, nullptr, nullptr);
 }
-
-// ---- in_array ----
 
 // The third argument: a literal, or a constant whose value is known.
 bool read_strictness(vorn_ast* ast, bool* strict) {

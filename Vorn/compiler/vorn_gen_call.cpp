@@ -17,8 +17,6 @@ vorn_op* bare_instruction(uint8_t opcode) {
     return op;
 }
 
-// ---- arguments ----
-
 // How a value that isn't a variable is sent: what a call or an assignment gives.
 uint8_t send_value_opcode(const vnode& argument, bool from_call, const vorn_function* function, uint32_t mode) {
     switch (argument.op_type) {
@@ -70,8 +68,6 @@ void send(uint8_t opcode, const vnode* argument, uint32_t n, uint32_t slot) {
     op->result = vorn_argument_offset(slot);
 }
 
-// ---- the end of every call ----
-
 // The last instruction prepared the callee's frame.
 void complete_call(vnode* result, vorn_ast* arguments, vorn_function* function) {
     constexpr uint32_t constructor_call = 8;
@@ -85,8 +81,6 @@ void complete_call(vnode* result, vorn_ast* arguments, vorn_function* function) 
     vorn_emit_instruction(result, vorn_get_call_op(init_op, function), nullptr, nullptr)->op1 = flags;
     vorn_emit_ext_call_end_if_wanted();
 }
-
-// ---- functions ----
 
 void init_known_function(vorn_string* lower_name) { // takes over the holder
     vnode name = vorn_string_operand(lower_name);
@@ -132,8 +126,6 @@ bool may_bind(const vorn_function* function) {
     return !(compiler_globals.compiler_options & refused);
 }
 
-// ---- assert() ----
-
 // The condition's text becomes the description, unless there is one.
 void describe_assertion(vorn_ast* arguments) {
     vorn_ast_list* list = vorn_ast_as_list(arguments);
@@ -160,8 +152,6 @@ void gen_assert(vnode* result, vorn_ast* arguments, vorn_string* name, vorn_func
     op->op2 = vorn_next_number();
     vorn_set_result(op, result);
 }
-
-// ---- methods known while compiling ----
 
 // In a closure or trait the class is another one each time.
 vorn_class_entry* known_scope() {

@@ -11,8 +11,6 @@ namespace {
 
 vorn_class_entry* active_class() { return compiler_globals.active_class_entry; }
 
-// ---- members ----
-
 vorn_string* doc_comment_of(vorn_ast* leaf) { return leaf ? vorn_string_copy(vorn_ast_get_str(leaf)) : nullptr; }
 
 vorn_string* interned_name(vorn_ast* leaf) {
@@ -65,8 +63,6 @@ void vorn_gen_class_constant_declarations(vorn_ast* ast) {
     }
 }
 
-// ---- modifiers, as the grammar collects them ----
-
 static uint32_t refuse(const char* message) {
     vorn_throw_exception(vorn_ce_compile_error, message, 0);
     return 0;
@@ -92,8 +88,6 @@ uint32_t vorn_add_member_modifier(uint32_t flags, uint32_t added) {
         return refuse("Cannot use the final modifier on an abstract class member");
     return both;
 }
-
-// ---- methods ----
 
 namespace {
 
@@ -182,8 +176,6 @@ void vorn_begin_method_declaration(vorn_op_array* op_array, vorn_string* name, b
     recognise_method(ce, reinterpret_cast<vorn_function*>(op_array), lower_name);
 }
 
-// ---- interfaces and traits ----
-
 // An instruction that binds a class to the one that is being declared; nothing waits for it.
 static void bind_class(uint8_t opcode, const vnode* class_operand, vorn_ast* name_ast) {
     vorn_op* op = vorn_next_instruction(vorn_active_code());
@@ -264,8 +256,6 @@ void vorn_gen_trait_use(vorn_ast* ast) {
     for (uint32_t i = 0; i < rules->children; ++i)
         (rules->child[i]->kind == VORN_AST_TRAIT_PRECEDENCE ? trait_precedence : trait_alias)(rules->child[i]);
 }
-
-// ---- the class ----
 
 namespace {
 

@@ -24,8 +24,6 @@ void emit_into(const vnode* result, uint8_t opcode, vorn_ast* operand) {
     vorn_set_result(vorn_emit_instruction(nullptr, opcode, &value, nullptr), result);
 }
 
-// ---- operators ----
-
 bool fold(vnode* result, uint8_t opcode, vnode* left, vnode* right) {
     if (!vorn_is_constant(*left) || !vorn_is_constant(*right)) return false;
     vval value{};
@@ -146,8 +144,6 @@ void short_circuit(vnode* result, vorn_ast* ast) {
     vorn_update_jump_target_to_next(jump);
 }
 
-// ---- one value or the other ----
-
 void conditional(vnode* result, vorn_ast* ast) {
     vorn_ast *when_true = ast->child[1], *when_false = ast->child[2];
     vnode condition;
@@ -176,8 +172,6 @@ void coalesce(vnode* result, vorn_ast* ast) {
     vorn_active_code()->opcodes[jump].op2 = vorn_next_number();
 }
 
-// ---- isset and empty ----
-
 void isset_or_empty(vnode* result, vorn_ast* ast) {
     vorn_ast* variable = ast->child[0];
     bool is_empty = ast->kind == VORN_AST_EMPTY;
@@ -202,8 +196,6 @@ void isset_or_empty(vnode* result, vorn_ast* ast) {
     if (is_empty) op->extended_value |= 1;
 }
 
-// ---- generators ----
-
 void yield(vnode* result, vorn_ast* ast) {
     vorn_ast *value_ast = ast->child[0], *key_ast = ast->child[1];
     bool by_reference = vorn_active_code()->fn_flags & VORN_FN_RETURN_REFERENCE;
@@ -225,8 +217,6 @@ void yield_from(vnode* result, vorn_ast* ast) {
         vorn_compile_error("Cannot use \"yield from\" inside a by-reference generator");
     emit_unary(result, VORN_YIELD_FROM, ast->child[0]);
 }
-
-// ---- the rest ----
 
 void cast(vnode* result, vorn_ast* ast) {
     emit_unary(result, VORN_CAST, ast->child[0])->extended_value = ast->attr;

@@ -5,8 +5,6 @@
 
 namespace {
 
-// ---- types and parameters ----
-
 constexpr struct {
     std::string_view name;
     uint8_t code;
@@ -122,8 +120,6 @@ void return_type(vorn_arg_info* info, vorn_ast* type) {
     code->fn_flags |= VORN_FN_HAS_RETURN_TYPE;
 }
 
-// ---- closures ----
-
 // The variables of the surroundings that the closure takes along, as they are when it is made.
 void bind_uses(vnode* closure, vorn_op_array* code, vorn_ast* uses) {
     vorn_ast_list* list = vorn_ast_as_list(uses);
@@ -164,8 +160,6 @@ void receive_uses(vorn_ast* uses) {
         vorn_bind_static_variable(name, &null, list->child[i]->attr);
     }
 }
-
-// ---- declarations ----
 
 // Names the function, puts it where its declaration finds it and writes the declaration.
 void declare_function(vnode* result, vorn_op_array* code, vorn_ast_decl* declaration) {

@@ -53,8 +53,6 @@ void vorn_gen_array(vnode* result, vorn_ast* ast) {
     else gen_elements(result, ast);
 }
 
-// ---- interpolated strings ----
-
 namespace {
 
 // A string of three parts or more is put together in a rope: an array of string pointers in consecutive temporaries.

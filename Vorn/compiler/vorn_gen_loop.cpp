@@ -100,8 +100,6 @@ void vorn_gen_for(vorn_ast* ast) {
     vorn_end_loop(step, nullptr);
 }
 
-// ---- foreach ----
-
 static bool can_be_written(vorn_ast* ast) {
     if (!vorn_is_variable(ast) || vorn_is_call(ast)) return false;
     while (ast->kind == VORN_AST_DIM || ast->kind == VORN_AST_OBJ_PROP) ast = ast->child[0];

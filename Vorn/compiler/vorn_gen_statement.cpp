@@ -5,8 +5,6 @@
 
 namespace {
 
-// ---- return ----
-
 // Does a finally block run before the function is left?
 bool is_in_try_with_finally() {
     const vorn_stack& stack = compiler_globals.loop_var_stack;
@@ -26,8 +24,6 @@ void keep_return_value(vnode* value, bool by_reference) {
     if (by_reference) vorn_emit_instruction(value, VORN_MAKE_REF, &variable, nullptr);
     else vorn_emit_instruction_tmp(value, VORN_QM_ASSIGN, &variable, nullptr);
 }
-
-// ---- global, static, unset ----
 
 void gen_global(vorn_ast* ast) {
     vorn_ast* variable = ast->child[0];
@@ -81,8 +77,6 @@ void gen_unset(vorn_ast* ast) {
     }
     vorn_gen_fetch(nullptr, variable, FETCH_UNSET)->opcode = opcode;
 }
-
-// ---- the rest ----
 
 void gen_expression_statement(vorn_ast* ast) {
     vnode result;
@@ -210,8 +204,6 @@ void vorn_gen_return(vorn_ast* ast) {
     if (by_reference && value_ast && !is_place) op->extended_value = is_call ? 1 : 2;
 }
 
-// ---- declare ----
-
 static void declare_strict_types(vorn_ast* ast, vorn_ast* value_ast) {
     if (!vorn_is_first_statement(ast))
         vorn_compile_error("strict_types declaration must be the very first statement in the script");
@@ -250,8 +242,6 @@ void vorn_gen_declare(vorn_ast* ast) {
     vorn_gen_statement(ast->child[1]);
     ticks = outer_ticks;
 }
-
-// ---- all statements ----
 
 static void gen_statement(vorn_ast* ast) {
     switch (ast->kind) {

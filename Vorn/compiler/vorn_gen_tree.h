@@ -9,8 +9,6 @@ inline vorn_op_array* vorn_active_code() { return compiler_globals.active_op_arr
     vorn_error_noreturn(E_COMPILE_ERROR, "%s", message);
 }
 
-// ---- operands ----
-
 inline bool vorn_is_constant(const vnode& node) { return node.op_type == OPERAND_CONST; }
 
 // A finished operand where a tree is expected. It lies in the caller's frame, as long as the tree is compiled.
@@ -30,8 +28,6 @@ inline void vorn_set_name_operand(uint32_t* field, uint8_t* type, vnode* name) {
     *field = vorn_literal_add_name_pair(vorn_active_code(), name->constant.str);
     vval_release_nogc(&name->constant);
 }
-
-// ---- chains ----
 
 // `$a . $b . …` or `$a['b']['c']…` lean to the left, and a generated file may make them as long as it likes. Recursion
 // follows them only so far: a longer chain is compiled from the inside, and every link finds the one before it as a
@@ -64,8 +60,6 @@ template <class Inner, class Link> void vorn_gen_chain(vnode* result, vorn_ast* 
     _efree(slots);
 }
 
-// ---- variables (vorn_gen_var.cpp) ----
-
 inline bool vorn_is_this(const vorn_ast* ast) {
     return ast->kind == VORN_AST_VARIABLE && vorn_is_this_name(ast->child[0]);
 }
@@ -73,26 +67,18 @@ inline bool vorn_is_this(const vorn_ast* ast) {
 // fetching instruction; the result may be null.
 vorn_op* vorn_gen_fetch(vnode* result, vorn_ast* ast, int mode);
 
-// ---- calls (vorn_gen_call.cpp) ----
-
 void vorn_gen_call(vnode* result, vorn_ast* ast, int mode);
 void vorn_gen_method_call(vnode* result, vorn_ast* ast);
 void vorn_gen_static_call(vnode* result, vorn_ast* ast);
 void vorn_gen_new(vnode* result, vorn_ast* ast);
 uint32_t vorn_argument_offset(uint32_t n); // of the n-th argument in the callee's frame
 
-// ---- literals (vorn_gen_literal.cpp) ----
-
 void vorn_gen_array(vnode* result, vorn_ast* ast);
 void vorn_gen_interpolated_string(vnode* result, vorn_ast* ast);
 bool vorn_make_integer_key(vval* key); // "12" becomes 12
 
-// ---- assignments (vorn_gen_assign.cpp) ----
-
 void vorn_assign_operand(vorn_ast* target, const vnode* value); // nobody wants the result
 void vorn_assign_ref_operand(vorn_ast* target, const vnode* value);
-
-// ---- statements (vorn_gen_statement.cpp, vorn_gen_loop.cpp) ----
 
 void vorn_gen_while(vorn_ast* ast);
 void vorn_gen_do_while(vorn_ast* ast);

@@ -133,8 +133,6 @@ void vorn_gen_var(vnode* result, vorn_ast* ast, int mode) {
     }
 }
 
-// ---- classes ----
-
 static void class_by_kind(vnode* result, int kind, uint32_t flags) {
     vorn_check_class_fetch_in_scope(kind);
     *result = vorn_no_operand();

@@ -35,8 +35,6 @@ void vorn_update_jump_target(uint32_t jump, uint32_t target) {
     (op->opcode == VORN_JMP ? op->op1 : op->op2) = target;
 }
 
-// ---- loops ----
-
 vorn_loop_element* vorn_next_loop_element() {
     int32_t count = context().loop_count++;
     if (!(count & (count - 1))) // full: it holds a power of two
@@ -120,8 +118,6 @@ uint32_t vorn_loop_target(const vorn_op* op) {
     const vorn_loop_element& loop = enclosing(static_cast<int32_t>(op->op1), op->op2);
     return op->opcode == VORN_PSEUDO_BREAK ? loop.break_target : loop.continue_target;
 }
-
-// ---- labels ----
 
 void vorn_gen_label(vorn_ast* ast) {
     vorn_array*& labels = context().labels;

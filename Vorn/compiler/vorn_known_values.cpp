@@ -40,8 +40,6 @@ void set_name(vval* value, vorn_string* name) { value->set_string(name ? vorn_st
 
 } // namespace
 
-// ---- constants ----
-
 vorn_constant* vorn_lookup_reserved_constant(const char* name, size_t length) {
     auto* constant =
         static_cast<vorn_constant*>(vorn_hash_find_ptr_lowercase(executor_globals.constant_table, name, length));
@@ -109,8 +107,6 @@ bool vorn_try_resolve_class_name_constant(vval* value, vorn_ast* class_name, vor
     return true;
 }
 
-// ---- magic constants ----
-
 size_t vorn_dirname(char* path, size_t length) {
     if (length == 0) return 0;
     std::string_view text(path, length);
@@ -164,8 +160,6 @@ bool vorn_try_eval_magic_constant(vval* value, vorn_ast* ast) {
     }
     return true;
 }
-
-// ---- references in code ----
 
 static vorn_op* emit_fetch(vnode* result, uint8_t opcode) {
     return vorn_emit_instruction_tmp(result, opcode, nullptr, nullptr);

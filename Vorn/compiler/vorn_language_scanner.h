@@ -157,8 +157,6 @@ void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_en
 int lex_scan(vval* value, vorn_ast** leaf);
 }
 
-// ---- the grammar ----
-
 int vornparse();                          // 0: the tree hangs in compiler_globals.ast; else an exception is pending
 int vorn_lex_next_token(vorn_ast** leaf); // what the grammar reads from
 void vorn_lex_tstring(vval* value);       // the reserved word that was just scanned, as a name

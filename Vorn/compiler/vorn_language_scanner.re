@@ -50,8 +50,6 @@ void set_doc_comment(vorn_string* text) {
     compiler_globals.doc_comment = text;
 }
 
-// ---- text outside the tags ----
-
 bool starts_tag(const byte* p) { // at "<?"
     if (compiler_globals.short_tags || p[2] == '=') return true;
     return (p[2] | 0x20) == 'k' && (p[3] | 0x20) == 'i' && (p[4] | 0x20) == 'v';
@@ -70,8 +68,6 @@ int scan_inline_text(vval* value) {
     count_lines(p);
     return take_text(value, p, T_INLINE_HTML);
 }
-
-// ---- numbers ----
 
 int take_double(vval* value, byte* end, double (*read)(const char*, const char**)) {
     const char* rest;
@@ -120,8 +116,6 @@ int scan_offset_number(vval* value, byte* end) {
     return take(end, T_NUM_STRING);
 }
 
-// ---- comments ----
-
 int scan_line_comment(byte* p) {
     for (byte* limit = scanner.yy_limit; (p = vorn_find_any<'\n', '\r', '?'>(p, limit)) < limit; ++p) {
         if (vorn_is_newline(*p)) {
@@ -154,8 +148,6 @@ int scan_block_comment(byte* p, bool doc) {
     count_lines(end);
     return take(end, doc ? T_DOC_COMMENT : T_COMMENT);
 }
-
-// ---- strings ----
 
 // What a string without its end leaves: everything, for the grammar to fail on.
 int take_unterminated(vval* value) {
@@ -220,8 +212,6 @@ int scan_quoted_text(vval* value, char quote, bool parsing) {
         return take_wrong(end, T_ENCAPSED_AND_WHITESPACE, parsing);
     return take(end, T_ENCAPSED_AND_WHITESPACE);
 }
-
-// ---- heredocs and nowdocs ----
 
 struct closing_marker {
     bool found;
@@ -376,8 +366,6 @@ int scan_heredoc_end() {
     scanner.yy_state = VORN_SCAN_CODE;
     return take(end, T_END_HEREDOC);
 }
-
-// ---- the machine ----
 
 // re2c numbers the states as it meets them in the rules.
 /*!types:re2c*/

@@ -33,8 +33,6 @@ vorn_string* without_leading_backslash(vorn_string* name) {
 
 } // namespace
 
-// ---- classification ----
-
 extern "C" {
 
 bool vorn_class_name_is_reserved(const vorn_string* name) {
@@ -74,8 +72,6 @@ void vorn_check_class_fetch_in_scope(int fetch_kind) {
     static constexpr const char* words[] = {"", "self", "parent", "static"};
     vorn_error_noreturn(E_COMPILE_ERROR, "Cannot use \"%s\" when no class scope is active", words[fetch_kind]);
 }
-
-// ---- resolution ----
 
 vorn_string* vorn_qualify_class_name(vorn_string* name, uint16_t form) {
     if (form == NAME_RELATIVE) return vorn_prefix_with_namespace(name);
@@ -125,8 +121,6 @@ bool vorn_gen_function_name_operand(vnode* result, vorn_ast* name) {
     return !fully_qualified && file().current_namespace;
 }
 
-// ---- strings ----
-
 extern "C" {
 
 vorn_string* vorn_string_concat3(const char* a, size_t a_length, const char* b, size_t b_length, const char* c,
@@ -171,8 +165,6 @@ vorn_ast* vorn_append_name_segment(vorn_ast* left, vorn_ast* right) {
     vorn_string_release(segment);
     return left;
 }
-
-// ---- use statements ----
 
 namespace {
 
@@ -262,8 +254,6 @@ void vorn_gen_group_use(vorn_ast* ast) {
         vorn_gen_use(use);
     }
 }
-
-// ---- namespaces ----
 
 void vorn_reset_import_tables() {
     for (uint32_t kind : {SYMBOL_CLASS, SYMBOL_FUNCTION, SYMBOL_CONST}) {

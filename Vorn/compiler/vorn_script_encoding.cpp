@@ -10,8 +10,6 @@
 
 static vorn_language_scanner_globals& scanner = language_scanner_globals;
 
-// ---- finding out ----
-
 // Does the text hold "__halt_compiler();"?
 static bool has_halt_statement(std::string_view text) {
     static constexpr std::string_view word = "__HALT_COMPILER";
@@ -85,8 +83,6 @@ static const vorn_encoding* detect_script_encoding() {
                      : vorn_multibyte_encoding_detector(scanner.script_org, scanner.script_org_size, list, size);
 }
 
-// ---- filters ----
-
 enum filter_encoding { SCRIPT, INTERNAL, UTF8 };
 
 template <filter_encoding Encoding> static const vorn_encoding* encoding() {
@@ -154,8 +150,6 @@ void vorn_multibyte_yyinput_again(vorn_encoding_filter, const vorn_encoding*) {
     scanner.yy_limit = bytes + length;
     _efree(old);
 }
-
-// ---- offsets ----
 
 // How much of the script becomes `target` bytes. Converted text grows with the script, so the shortest one that reaches
 // the target is soon found; where its last character is incomplete, it takes some bytes more until the text is the

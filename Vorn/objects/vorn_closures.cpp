@@ -50,8 +50,6 @@ void closure_internal_handler(Frame* frame, vval* result) {
     vorn_release(&closure->std.gc);
 }
 
-// ---- creation ----
-
 void copy_user_function(vorn_closure* closure, vorn_function* function, vorn_class_entry* scope) {
     vorn_op_array& code = closure->func.op_array;
     // What the closure will free is its own at every allocation.
@@ -87,8 +85,6 @@ void copy_native_function(vorn_closure* closure, vorn_function* function) {
     copy.handler = closure_internal_handler;
     if (closure->orig_internal_handler == closure_call_magic) vorn_string_copy(copy.name); // no class keeps this name
 }
-
-// ---- the object's operations ----
 
 VORN_COLD void refuse_property() { vorn_throw_error(nullptr, "Closure object cannot have properties"); }
 VORN_COLD void refuse_instantiation() { vorn_throw_error(nullptr, "Instantiation of 'Closure' is not allowed"); }
@@ -188,8 +184,6 @@ vorn_array* closure_debug_info(vval* object, int* is_temporary) {
     *is_temporary = 1;
     return info.arr;
 }
-
-// ---- binding ----
 
 // With a warning where it isn't.
 bool closure_binding_is_valid(vorn_closure* closure, vorn_object* bound, vorn_class_entry* scope) {
@@ -301,8 +295,6 @@ void closure_call(Frame* frame, vval* result) {
     vval_release(&answer);
 }
 
-// ---- closures of existing functions ----
-
 void create_from_callable(vval* result, const vorn_fcall_info_cache& callable) {
     vorn_function* function = callable.function_handler;
     vval object;
@@ -341,8 +333,6 @@ void closure_from_callable(Frame* frame, vval* result) {
     else if (!is_callable) vorn_type_error("Failed to create closure from callable");
     if (error) _efree(error);
 }
-
-// ---- __invoke ----
 
 void closure_invoke_handler(Frame* frame, vval* result) {
     vorn_function* trampoline = frame->func;

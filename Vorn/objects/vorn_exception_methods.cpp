@@ -7,8 +7,6 @@ namespace {
 
 using Frame = vorn_execute_data;
 
-// ---- trace text ----
-
 void append_argument(smart_str* out, const vval* argument) {
     argument = vval_deref(argument);
     switch (argument->tag) {
@@ -98,8 +96,6 @@ vorn_string* trace_text_of(vorn_object* exception) {
     return text;
 }
 
-// ---- reading with notices ----
-
 // Null with a notice, or what __get says, where a script has unset the property. The value gets a holder.
 void read_property(vval* out, vorn_object* exception, vorn_known_string name) {
     vval object, made;
@@ -125,8 +121,6 @@ int64_t read_long(vorn_object* exception, vorn_known_string name) {
     vval_release(&value);
     return number;
 }
-
-// ---- the whole text ----
 
 vorn_string* describe(vorn_object* exception) {
     vorn_string* message = read_string(exception, VORN_STR_MESSAGE);
@@ -168,8 +162,6 @@ vorn_string* chain_text(vorn_object* exception) {
     vval_release(&texts);
     return smart_str_extract(&out);
 }
-
-// ---- methods ----
 
 // The class to name in a complaint about the constructor's arguments.
 const char* constructed_class(Frame* frame, const vorn_class_entry* otherwise) {

@@ -30,8 +30,6 @@ vorn_object_handlers throwable_object_handlers;
 bool is_throwable(const vorn_class_entry* ce) { return instanceof_function(ce, vorn_ce_throwable); }
 bool is_syntax_error(const vorn_class_entry* ce) { return ce == vorn_ce_parse_error || ce == vorn_ce_compile_error; }
 
-// ---- creation ----
-
 vorn_object* throwable_create(vorn_class_entry* ce, int skip_last) {
     vorn_object* object = vorn_objects_new(ce);
     object->handlers = &throwable_object_handlers;
@@ -58,8 +56,6 @@ int throwable_interface_hook(vorn_class_entry* interface, vorn_class_entry* ce) 
                         interface->name->bytes, vorn_ce_exception->name->bytes, vorn_ce_error->name->bytes);
 }
 
-// ---- chains ----
-
 // The exception that was there first, at the end of the "previous" links; null when they lead round in a ring, which
 // scripts can tie.
 vorn_object* first_of_chain(vorn_object* exception) {
@@ -76,8 +72,6 @@ vorn_object* first_of_chain(vorn_object* exception) {
         }
     }
 }
-
-// ---- uncaught ones ----
 
 void report_to_error_callback(int level, const vorn_string* file, int64_t line, const char* format, ...) {
     va_list arguments;
@@ -127,8 +121,6 @@ void report_uncaught(vorn_object* exception, int severity) {
     vorn_string_release(text);
 }
 
-// ---- classes ----
-
 void register_root(vorn_class_entry** ce, const char* name) {
     *ce = vorn_register_class(name, vorn_throwable_methods);
     (*ce)->create_object = throwable_create_object;
@@ -172,8 +164,6 @@ vorn_class_entry* vorn_get_exception_base(vval* object) {
 }
 vorn_class_entry* vorn_exception_get_default() { return vorn_ce_exception; }
 vorn_class_entry* vorn_get_error_exception() { return vorn_ce_error_exception; }
-
-// ---- throwing ----
 
 vorn_object* vorn_throw_exception(vorn_class_entry* ce, const char* message, int64_t code) {
     if (!ce) {
@@ -238,8 +228,6 @@ void vorn_throw_exception_internal(vval* exception) {
     if (vorn_throw_exception_hook) vorn_throw_exception_hook(exception);
     if (frame->func && frame->func->is_user_code()) vm_rethrow(frame);
 }
-
-// ---- the pending one and those before it ----
 
 void vorn_exception_set_previous(vorn_object* exception, vorn_object* previous) {
     if (!exception || !previous) return;

@@ -17,8 +17,6 @@ int (*gc_collect_cycles)() = vorn_gc_collect_cycles;
 
 namespace {
 
-// ---- the root buffer ----
-
 constexpr uint32_t first_index = 1; // 0: no entry
 constexpr uint32_t initial_size = 16384;
 constexpr uint32_t growth = 131072;
@@ -51,8 +49,6 @@ struct {
 vorn_refcounted* record_of(entry e) { return reinterpret_cast<vorn_refcounted*>(e & ~MARK); }
 entry mark_entry(const void* record, entry mark) { return reinterpret_cast<entry>(record) | mark; }
 bool has_mark(uint32_t index, entry mark) { return (gc_state.buffer[index] & MARK) == mark; }
-
-// ---- colours and places, in a record's type word ----
 
 enum colour : uint32_t {
     BLACK = 0,           // in use; so is everything outside a collection
@@ -151,8 +147,6 @@ VORN_COLD void possible_root_when_full(vorn_refcounted* record) {
     if (!gc_state.free_list && gc_state.next_fresh >= gc_state.size) grow_buffer();
     if (uint32_t index = take_entry(gc_state.size)) enter(index, record, POSSIBLE_ROOT, PURPLE);
 }
-
-// ---- walking ----
 
 // Records that wait to be looked through. It grows in pieces: much may wait when there is little memory left.
 class work_stack {
@@ -255,8 +249,6 @@ template <colour To, int Change> int walk(vorn_refcounted* record, work_stack* s
     }
     return plain;
 }
-
-// ---- a collection ----
 
 bool runs_destructor(const vorn_refcounted* record) {
     if (record->tag() != VVAL_OBJECT || record->has(OBJECT_DESTRUCTOR_CALLED)) return false;

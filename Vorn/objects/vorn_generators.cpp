@@ -31,8 +31,6 @@ uint32_t last_executed(const Frame* frame) {
     return static_cast<uint32_t>(frame->opline - frame->func->op_array.opcodes) - 1;
 }
 
-// ---- entering a generator's frame ----
-
 // Makes the frame the current one, as if whoever runs now had called it. When `asked` delegates to it, a placeholder in
 // between stands for all that wait. Gives the frame to go back to.
 Frame* enter(vorn_generator* generator, vorn_generator* asked) {
@@ -49,8 +47,6 @@ void pass_exception_on() {
     if (!caller) vorn_throw_exception_internal(nullptr);
     else if (caller->func && caller->func->is_user_code()) vm_rethrow(caller);
 }
-
-// ---- delegation ----
 
 // Both give back a holder of the one that was there.
 vorn_generator* replace_root(vorn_generator* generator, vorn_generator* root) {
@@ -251,8 +247,6 @@ void proceed(vorn_generator* asked, vval* thrown) {
     if (has_exception()) pass_exception_on();
 }
 
-// ---- the end ----
-
 void restore_calls(vorn_generator* generator, Frame* frame) {
     Frame* outer = nullptr;
     for (Frame* frozen = generator->frozen_call_stack; frozen; frozen = frozen->prev_execute_data) {
@@ -328,8 +322,6 @@ void generator_free_object(vorn_object* object) {
     vorn_object_std_dtor(object);
 }
 
-// ---- what the cycle collector sees ----
-
 struct cell_list {
     vorn_generator* generator;
     uint32_t count = 0;
@@ -400,8 +392,6 @@ vorn_function* generator_get_constructor(vorn_object*) {
                      "The \"Generator\" class is reserved for internal use and cannot be manually instantiated");
     return nullptr;
 }
-
-// ---- using a generator ----
 
 // The first use runs it to its first yield.
 void generator_ensure_initialized(vorn_generator* generator) {
@@ -487,8 +477,6 @@ void generator_get_return(Frame* frame, vval* result) {
 void generator_wakeup(Frame* frame, vval*) {
     if (read_args(frame)) vorn_throw_exception(nullptr, "Unserialization of 'Generator' is not allowed", 0);
 }
-
-// ---- foreach ----
 
 vorn_generator* generator_of(vorn_iterator* iter) { return as_generator(iter->data.obj); }
 
@@ -593,8 +581,6 @@ void vorn_generator_close(vorn_generator* generator, bool finished) {
     _efree(frame);
 }
 
-// ---- calls that were being prepared when the generator stopped ----
-//
 // They lie on the stack of whoever resumed it, so they wait in a block of their own, the outermost first.
 
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame) {
@@ -617,8 +603,6 @@ vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame) {
 }
 
 void vorn_generator_restore_call_stack(vorn_generator* generator) { restore_calls(generator, generator->execute_data); }
-
-// ---- delegation ----
 
 void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from) {
     vorn_generator_node& node = from->node;

@@ -27,8 +27,6 @@ void check_visibility(uint32_t own, uint32_t inherited, const vorn_class_entry* 
                         inherited & VORN_FN_PUBLIC ? "" : " or weaker");
 }
 
-// ---- properties ----
-
 vval* prepend(vval* table, int32_t own, int32_t inherited, bool persistent) {
     table = static_cast<vval*>(perealloc(table, sizeof(vval) * (size_t(own) + inherited), persistent));
     std::memmove(table + inherited, table, sizeof(vval) * own);
@@ -122,8 +120,6 @@ void inherit_properties(vorn_class_entry* ce, vorn_class_entry* parent) {
     });
 }
 
-// ---- constants ----
-
 void add_constant(vorn_class_entry* ce, vorn_string* name, vorn_class_constant* constant) {
     expect_evaluation(ce, &constant->value);
     vorn_hash_add_ptr(&ce->constants_table, name, is_native(ce) ? copy_record(ce, constant) : constant);
@@ -149,8 +145,6 @@ bool check_interface_constant(const vorn_class_entry* ce, vorn_string* name, con
                             name->bytes, interface->name->bytes);
     return !own;
 }
-
-// ---- methods ----
 
 void inherit_methods(vorn_class_entry* ce, const vorn_class_entry* from) {
     reserve(&ce->function_table, &from->function_table);
@@ -192,8 +186,6 @@ void check_signature(const vorn_function* child, const vorn_function* expected) 
     vorn_string_release(own);
     vorn_string_release(wanted);
 }
-
-// ---- hooks ----
 
 constexpr vorn_function* vorn_class_entry::*inherited_hooks[] = {
     &vorn_class_entry::clone,           &vorn_class_entry::destructor,       &vorn_class_entry::magic_get,

@@ -16,8 +16,6 @@ vorn_class_entry* vorn_ce_serializable;
 vorn_class_entry* vorn_ce_countable;
 }
 
-// ---- calls of methods ----
-
 namespace {
 
 vorn_function* find_method(vorn_class_entry* ce, const char* name, size_t length) {
@@ -69,8 +67,6 @@ extern "C" vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_funct
     return nullptr;
 }
 
-// ---- iterators as objects ----
-
 namespace {
 
 vorn_class_entry iterator_wrapper;
@@ -103,8 +99,6 @@ vorn_iterator* vorn_iterator_unwrap(vval* value) {
     return value->obj->handlers == &iterator_wrapper_handlers ? iterator_of(value->obj) : nullptr;
 }
 }
-
-// ---- scripts' iterators ----
 
 namespace {
 
@@ -218,8 +212,6 @@ vorn_iterator* vorn_user_it_get_new_iterator(vorn_class_entry* ce, vval* object,
 }
 }
 
-// ---- what happens to classes that implement the interfaces ----
-
 namespace {
 
 bool lists(const vorn_class_entry* ce, const vorn_class_entry* interface) {
@@ -293,8 +285,6 @@ int implement_serializable(vorn_class_entry* interface, vorn_class_entry* ce) {
 
 } // namespace
 
-// ---- serialization ----
-
 extern "C" {
 
 int vorn_user_serialize(vval* object, unsigned char** buffer, size_t* length, vorn_serialize_data*) {
@@ -333,8 +323,6 @@ int vorn_class_unserialize_deny(vval*, vorn_class_entry* ce, const unsigned char
     return FAILURE;
 }
 }
-
-// ---- registration ----
 
 namespace {
 

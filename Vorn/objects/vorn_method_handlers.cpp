@@ -172,8 +172,6 @@ vorn_function* vorn_std_get_constructor(vorn_object* object) {
     return nullptr;
 }
 
-// ---- static members ----
-
 void vorn_class_init_statics(vorn_class_entry* ce) {
     if (ce->static_members_table || !ce->default_static_members_count) return;
     if (ce->parent) vorn_class_init_statics(ce->parent);

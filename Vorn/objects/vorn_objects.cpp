@@ -6,8 +6,6 @@
 #include "vorn_exceptions.h"
 #include "vorn_gc.h"
 
-// ---- the store ----
-
 namespace {
 
 // A dead entry has bit 0 set: the object that is being freed, later the next free handle.
@@ -144,8 +142,6 @@ void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast
     }
 }
 
-// ---- creation ----
-
 VORN_HOT void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce) {
     object->gc = {1, VVAL_OBJECT | uint32_t{GC_FLAG_COLLECTABLE}};
     object->ce = ce;
@@ -166,8 +162,6 @@ VORN_HOT __attribute__((flatten)) vorn_object* vorn_objects_make(vorn_class_entr
     vorn_copy_default_properties(object, ce);
     return object;
 }
-
-// ---- the end ----
 
 VORN_HOT void vorn_object_std_dtor(vorn_object* object) { release_properties(object); }
 
@@ -211,8 +205,6 @@ void vorn_objects_destroy_object(vorn_object* object) {
     vval_release(&result);
     vorn_exception_resume(pending);
 }
-
-// ---- copies ----
 
 vorn_object* vorn_objects_clone_obj(vval* object) {
     vorn_object *from = object->obj, *to = vorn_objects_new(from->ce);

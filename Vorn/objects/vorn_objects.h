@@ -14,8 +14,8 @@ enum vorn_class_flag : uint32_t {
     VORN_CLASS_INTERFACE = 0x40,
     VORN_CLASS_TRAIT = 0x80,
     VORN_CLASS_ANONYMOUS = 0x100,
-    VORN_CLASS_ANON_BOUND = 0x200, // an anonymous class whose declaration has run
-    VORN_CLASS_LACKS_TRAITS = 0x400, // traits are still to be bound: neither objects nor children yet
+    VORN_CLASS_ANON_BOUND = 0x200,              // an anonymous class whose declaration has run
+    VORN_CLASS_LACKS_TRAITS = 0x400,            // traits are still to be bound: neither objects nor children yet
     VORN_CLASS_IMPLEMENTS_INTERFACES = 0x80000, // interfaces are bound after the declaration
     VORN_CLASS_CONSTANTS_UPDATED = 0x100000,    // constant expressions of constants and defaults are evaluated
     VORN_CLASS_USES_TRAITS = 0x400000,          // traits are bound after the declaration
@@ -212,7 +212,7 @@ void vorn_call_known_method(vorn_function* method, vorn_object* object, vval* re
 void vorn_object_std_init(vorn_object* object, vorn_class_entry* ce);
 
 // These return a new plain object, which is the caller's. They neither check the class nor run a constructor.
-vorn_object* vorn_objects_new(vorn_class_entry* ce); // property slots are left unfilled
+vorn_object* vorn_objects_new(vorn_class_entry* ce);  // property slots are left unfilled
 vorn_object* vorn_objects_make(vorn_class_entry* ce); // with their defaults, which must have been evaluated
 
 // The standard free_object handler: it releases the properties, but does not free the object's memory.
@@ -340,8 +340,6 @@ inline void vorn_copy_default_properties(vorn_object* object, const vorn_class_e
 inline constexpr uint32_t VORN_CLASS_NO_OBJECTS = VORN_CLASS_INTERFACE | VORN_CLASS_TRAIT | VORN_CLASS_LACKS_TRAITS |
                                                   VORN_CLASS_IMPLICIT_ABSTRACT | VORN_CLASS_EXPLICIT_ABSTRACT;
 
-// ---- properties by cache ----
-//
 // An instruction with a literal name owns two words: the class that it met last, and where objects of that class have
 // the property. Above 0 that is the offset of a declared one's cell. Else the property is dynamic: −1, or −2 − the byte
 // position of the bucket where the name was found last, which may lie elsewhere in the next object's table.
@@ -383,8 +381,6 @@ VORN_INLINE vorn_array* vorn_own_properties(vorn_object* object) {
     if (VORN_UNLIKELY(object->properties->gc.refcount > 1)) vorn_separate_properties(object);
     return object->properties;
 }
-
-// ---- native objects ----
 
 // Allocation of a native class's own record, whose vorn_object comes last: size of the record plus the declared slots.
 inline size_t vorn_object_slots_size(const vorn_class_entry* ce) {

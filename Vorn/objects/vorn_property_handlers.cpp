@@ -5,8 +5,6 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "visibility.h"
 
-// ---- visibility ----
-
 namespace {
 
 constexpr intptr_t REFUSED = 0; // beside the places that a cache holds
@@ -76,8 +74,6 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
 
 namespace {
 
-// ---- where an object has a property ----
-
 VORN_NOINLINE intptr_t find_place(vorn_class_entry* ce, vorn_string* name, bool silent, void** cache_slot) {
     const vorn_property_info* info = vorn_get_property_info(ce, name, silent);
     if (info == VORN_PROPERTY_WRONG) return REFUSED;
@@ -114,8 +110,6 @@ vorn_array* make_properties(vorn_object* object) {
 VORN_COLD void report_undefined(const vorn_class_entry* ce, const vorn_string* name) {
     vorn_error(E_NOTICE, "Undefined property: %s::$%s", ce->name->bytes, name->bytes);
 }
-
-// ---- magic methods ----
 
 // Magic methods being asked about one property. A bit of its guard is set for each one that runs, which keeps them from
 // being asked about the same property again. The script may drop the object and the variable that the name came from,
@@ -164,8 +158,6 @@ template <class Access> VORN_INLINE auto with_name(vval* name, void** cache_slot
     return found;
 }
 
-// ---- reading ----
-
 VORN_NOINLINE vval* read_missing(vorn_object* object, vorn_string* name, int mode, vval* result) {
     vorn_class_entry* ce = object->ce;
     vval* const none = &executor_globals.null_value;
@@ -208,8 +200,6 @@ VORN_INLINE vval* read(vorn_object* object, vorn_string* name, int mode, void** 
     }
     return read_missing(object, name, mode, result);
 }
-
-// ---- writing ----
 
 // As `=` does.
 VORN_INLINE void assign(vval* cell, vval* value) {
@@ -260,8 +250,6 @@ VORN_INLINE void write(vorn_object* object, vorn_string* name, vval* value, void
     create(object, name, place, value);
 }
 
-// ---- changing in place ----
-
 vval* cell_for(vorn_object* object, vorn_string* name, int mode, void** cache_slot) {
     vorn_class_entry* ce = object->ce;
     intptr_t place = place_of(ce, name, ce->magic_get, cache_slot);
@@ -283,8 +271,6 @@ vval* cell_for(vorn_object* object, vorn_string* name, int mode, void** cache_sl
     vorn_release(&object->gc);
     return cell;
 }
-
-// ---- isset and unset ----
 
 int has(vorn_object* object, vorn_string* name, int check, void** cache_slot) {
     enum { IS_SET, NOT_EMPTY, EXISTS };
@@ -340,8 +326,6 @@ void unset(vorn_object* object, vorn_string* name, void** cache_slot) {
     }
 }
 
-// ---- guards ----
-//
 // Most objects need a guard for one name at a time. It lies in the spare word of the hidden slot, whose value is the
 // name. With more names in use at once the slot holds a table, which points to that word (tagged) and to others.
 
@@ -383,8 +367,6 @@ uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name) {
     return &slot->aux;
 }
 
-// ---- the table of all properties ----
-
 void rebuild_object_properties(vorn_object* object) {
     if (object->properties) return;
     vorn_class_entry* ce = object->ce;
@@ -407,8 +389,6 @@ void rebuild_object_properties(vorn_object* object) {
 }
 
 vorn_array* vorn_std_get_properties(vval* object) { return make_properties(object->obj); }
-
-// ---- the handlers ----
 
 VORN_HOT vval* vorn_std_read_property(vval* object, vval* name, int mode, void** cache_slot, vval* result) {
     return with_name(name, cache_slot,

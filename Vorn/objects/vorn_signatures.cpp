@@ -38,8 +38,6 @@ bool parameter_compatible(const vorn_function* child, const vorn_arg_info& own, 
            (own.type.allows_null() || !expected.type.allows_null());
 }
 
-// ---- declarations in messages ----
-
 // The instruction that receives a parameter, counted from 1.
 const vorn_op* receiver(const vorn_op_array& code, uint32_t number) {
     for (const vorn_op *op = code.opcodes, *end = op + code.op_count; op != end; ++op)

@@ -18,8 +18,6 @@ void call_for_value(vorn_function* method, vorn_object* object, vval* result, ui
     vval_release(&reference);
 }
 
-// ---- comparison ----
-
 int compare_slots(vorn_object* a, vorn_object* b) {
     for (const vorn_hash_bucket& bucket : vorn_each(&a->ce->properties_info)) {
         auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
@@ -31,8 +29,6 @@ int compare_slots(vorn_object* a, vorn_object* b) {
     }
     return 0;
 }
-
-// ---- conversion ----
 
 // An exception can't leave a conversion to string.
 [[noreturn]] VORN_COLD void refuse_exception(const vorn_class_entry* ce) {
@@ -68,8 +64,6 @@ int to_string(vorn_object* object, vval* result) {
 VORN_COLD void report_conversion(const vorn_object* object, const char* type) {
     vorn_error(E_NOTICE, "Object of class %s could not be converted to %s", object->ce->name->bytes, type);
 }
-
-// ---- array access ----
 
 // An access to an element. Object and offset are held until it ends, whatever the methods do.
 struct element_access {

@@ -25,8 +25,6 @@ void free_table(vorn_array* table) {
     _efree(table);
 }
 
-// ---- rules ----
-
 uint32_t vorn_trait_rule_index(vorn_class_entry* ce, const vorn_class_entry* trait) {
     if (!trait->has(VORN_CLASS_TRAIT))
         vorn_error_noreturn(E_COMPILE_ERROR,
@@ -123,8 +121,6 @@ void check_aliases(const binding* b) {
                             method->bytes);
     }
 }
-
-// ---- methods ----
 
 bool vorn_trait_methods_compatible(const vorn_function* first, const vorn_function* second) {
     bool untold = !second->is_user_code() && !second->common.arg_info;
@@ -282,8 +278,6 @@ void bind_methods(binding* b) {
         if (method->is_user_code() && method->op_array.static_variables) ce->ce_flags |= VORN_CLASS_STATIC_IN_METHODS;
     }
 }
-
-// ---- properties ----
 
 vval* initial_value(const vorn_class_entry* ce, const vorn_property_info* info) {
     if (!(info->flags & VORN_FN_STATIC)) return default_of(ce, info);

@@ -41,8 +41,6 @@ int (*vorn_post_startup_cb)();
 
 static std::string version_text;
 
-// ---- the engine's own directives ----
-
 namespace {
 
 VORN_INI_HANDLER(OnUpdateErrorReportingLevel) {
@@ -93,8 +91,6 @@ void vorn_register_standard_ini_entries() {
     };
     vorn_register_ini_entries(entries, 0);
 }
-
-// ---- process start ----
 
 FILE* vorn_fopen_rb(const char* filename, vorn_string** opened_path) {
     if (opened_path) *opened_path = vorn_string_init(std::string_view(filename));
@@ -227,8 +223,6 @@ void vorn_append_version_info(const vorn_extension* extension) {
     vorn_string_release(line);
 }
 
-// ---- requests ----
-
 // Native code lowers the level for the length of a call, too, and a fatal error may end the request there.
 static int32_t error_level_between_requests;
 
@@ -252,8 +246,6 @@ void vorn_deactivate() {
     vorn_destroy_rsrc_list(&executor_globals.resource_list);
 }
 
-// ---- messages to the host ----
-
 void vorn_message_dispatcher(int message, const void* data) {
     if (vorn_message_handler_hook) vorn_message_handler_hook(message, data);
 }
@@ -261,8 +253,6 @@ void vorn_message_dispatcher(int message, const void* data) {
 vval* vorn_get_configuration_directive(vorn_string* name) {
     return vorn_directive_lookup_hook ? vorn_directive_lookup_hook(name) : nullptr;
 }
-
-// ---- running scripts ----
 
 void vorn_try_exception_handler() {
     vorn_object* exception = executor_globals.exception;
@@ -315,8 +305,6 @@ char* vorn_make_compiled_string_description(const char* name) {
     vorn_spprintf(&description, 0, "%s(%u) : %s", here.file, here.line, name);
     return description;
 }
-
-// ---- formatted text ----
 
 size_t vorn_vspprintf(char** out, size_t max_length, const char* format, va_list arguments) {
     if (!out) return 0;

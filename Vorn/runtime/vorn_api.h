@@ -19,8 +19,6 @@ enum vorn_callable_check : uint32_t {
 
 extern "C" {
 
-// ---- functions and classes ----
-
 // Adds the rows to the table (null: the global functions), as methods if there is a scope; type is a vorn_module_type.
 // The rows must outlive the functions. It fails with a warning when a name is taken or a row is malformed.
 int vorn_register_functions(vorn_class_entry* scope, const vorn_function_entry* functions, vorn_array* table, int type);
@@ -63,8 +61,6 @@ const char* vorn_get_object_type(const vorn_class_entry* ce);
 // is. The string is borrowed.
 vorn_string* vorn_find_alias_name(vorn_class_entry* ce, vorn_string* name);
 vorn_string* vorn_resolve_method_name(vorn_class_entry* ce, vorn_function* function);
-
-// ---- callables ----
 
 // These are true when the value names something that the running code may call; an autoloader may run. Flags are
 // vorn_callable_check, and every output may be null. The name is set in either case and is the caller's. So is the
@@ -110,8 +106,6 @@ int vorn_fcall_info_argn(vorn_fcall_info* call, uint32_t count, ...);
 // Calls as vorn_call_function does, with the array's elements as the arguments if there is one. The result in retval is
 // the caller's; without retval it is released.
 int vorn_fcall_info_call(vorn_fcall_info* call, vorn_fcall_info_cache* cache, vval* retval, vval* array);
-
-// ---- arrays and objects ----
 
 // For each of these kinds there are add_assoc_KIND_ex, add_index_KIND, add_next_index_KIND and add_property_KIND_ex.
 // The array must not be shared, and a key such as "12" becomes an integer. An element that was there is released. Keys

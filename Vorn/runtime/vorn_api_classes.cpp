@@ -50,8 +50,6 @@ int declare_constant(vorn_class_entry* ce, const char* name, size_t length, vval
 
 extern "C" {
 
-// ---- properties ----
-
 int vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, vval* value, uint32_t flags,
                              vorn_string* doc_comment) {
     if (is_native(ce) && (value->is_array() || value->is_object() || value->is_resource()))
@@ -109,8 +107,6 @@ int vorn_declare_property_stringl(vorn_class_entry* ce, const char* name, size_t
                                   size_t value_length, uint32_t flags) {
     return declare(ce, name, length, text_default(ce, {value, value_length}), flags);
 }
-
-// ---- constants ----
 
 int vorn_declare_class_constant_ex(vorn_class_entry* ce, vorn_string* name, vval* value, uint32_t flags,
                                    vorn_string* doc_comment) {

@@ -53,8 +53,6 @@ bool evaluate(vval* value, vorn_class_entry* scope) {
 
 extern "C" {
 
-// ---- creation ----
-
 int object_init(vval* cell) {
     cell->set_object(vorn_objects_new(vorn_standard_class_def));
     return SUCCESS;
@@ -157,8 +155,6 @@ int vorn_update_class_constants(vorn_class_entry* ce) {
     return SUCCESS;
 }
 
-// ---- writing ----
-
 void vorn_update_property_ex(vorn_class_entry* scope, vval* object, vorn_string* name, vval* value) {
     vorn_object* target = object->obj;
     if (!target->handlers->write_property)
@@ -230,8 +226,6 @@ void vorn_unset_property(vorn_class_entry* scope, vval* object, const char* name
     assumed.end();
 }
 
-// ---- reading ----
-
 vval* vorn_read_property_ex(vorn_class_entry* scope, vval* object, vorn_string* name, bool silent, vval* result) {
     vorn_object* target = object->obj;
     if (!target->handlers->read_property)
@@ -250,8 +244,6 @@ vval* vorn_read_property(vorn_class_entry* scope, vval* object, const char* name
     vorn_string_release(text);
     return value;
 }
-
-// ---- static properties ----
 
 vval* vorn_read_static_property_ex(vorn_class_entry* ce, vorn_string* name, bool silent) {
     assumed_scope assumed(ce);
@@ -301,8 +293,6 @@ int vorn_update_static_property_stringl(vorn_class_entry* ce, const char* name, 
                                         size_t value_length) {
     return update_static(ce, name, length, text_value({value, value_length}));
 }
-
-// ---- questions ----
 
 bool vorn_is_iterable(vval* value) {
     return value->is_array() || (value->is_object() && instanceof_function(value->obj->ce, vorn_ce_traversable));

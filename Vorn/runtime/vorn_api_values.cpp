@@ -57,8 +57,6 @@ int add_property_vval_ex(vval* object, const char* key, size_t key_length, vval*
     return SUCCESS;
 }
 
-// ---- forms that give the stored cell ----
-
 vval* add_get_assoc_string_ex(vval* array, const char* key, uint32_t key_length, const char* text) {
     return add_get_assoc_stringl_ex(array, key, key_length, text, std::strlen(text));
 }
@@ -84,8 +82,6 @@ vval* add_get_index_string(vval* array, uint64_t index, const char* text) {
 vval* add_get_index_stringl(vval* array, uint64_t index, const char* bytes, size_t length) {
     return add_get_index_str(array, index, vorn_string_init(bytes, length));
 }
-
-// ---- keys that are values ----
 
 int array_set_vval_key(vorn_array* table, vval* key, vval* value) {
     uint64_t index;

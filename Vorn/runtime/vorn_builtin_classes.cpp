@@ -28,8 +28,6 @@ template <class Record> Record* find_lowercase(const vorn_array* table, vorn_str
 
 } // namespace
 
-// ---- which class ----
-
 // string get_class([object $object]): without one the class whose code runs
 void fn_get_class(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object = nullptr;
@@ -54,8 +52,6 @@ void fn_get_parent_class(vorn_execute_data* frame, vval* return_value) {
     if (ce && ce->parent) set_name(return_value, ce->parent->name);
     else return_value->set_false();
 }
-
-// ---- what exists ----
 
 // Does the object answer to a method that its class doesn't declare?
 static bool answers_to(vval* value, vorn_string* method) {
@@ -133,8 +129,6 @@ void fn_get_declared_interfaces(vorn_execute_data* frame, vval* result) {
     declared_classes(frame, result, VORN_CLASS_INTERFACE, true);
 }
 
-// ---- relations ----
-
 // bool class_alias(string $class, string $alias [, bool $autoload])
 void fn_class_alias(vorn_execute_data* frame, vval* return_value) {
     vorn_string *name, *alias;
@@ -164,8 +158,6 @@ static void is_related(vorn_execute_data* frame, vval* return_value, bool only_s
 }
 void fn_is_a(vorn_execute_data* frame, vval* return_value) { is_related(frame, return_value, false); }
 void fn_is_subclass_of(vorn_execute_data* frame, vval* return_value) { is_related(frame, return_value, true); }
-
-// ---- members ----
 
 // Adds the defaults of the static properties or of the others; false when one can't be evaluated.
 static bool add_defaults(vorn_array* result, vorn_class_entry* ce, const vorn_class_entry* scope, bool of_statics) {

@@ -34,7 +34,7 @@ void fn_trigger_error(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// ---- handlers: the current one, and those that it replaced ----
+// Handlers: the current one, and those that it replaced.
 
 namespace {
 

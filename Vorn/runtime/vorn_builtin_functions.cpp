@@ -19,8 +19,6 @@ vorn_class_entry* vorn_standard_class_def;
 
 namespace {
 
-// ---- arguments of the function that runs ----
-
 // The frame of the function that called; null with a warning, or when it was called in a way that hides its caller.
 vorn_execute_data* calling_function(vorn_execute_data* frame, const char* name) {
     vorn_execute_data* caller = frame->prev_execute_data;
@@ -108,8 +106,6 @@ void fn_create_function(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// ---- strings ----
-
 void fn_strlen(vorn_execute_data* frame, vval* return_value) {
     std::string_view text;
     if (read_args(frame, text)) return_value->set_long(static_cast<int64_t>(text.size()));
@@ -130,8 +126,6 @@ template <auto compare> void compare_string_starts(vorn_execute_data* frame, vva
     }
     return_value->set_long(compare(a.data(), a.size(), b.data(), b.size(), static_cast<size_t>(length)));
 }
-
-// ---- each ----
 
 // array|false each(array|object &$arr): the element at the internal position, which moves on
 void fn_each(vorn_execute_data* frame, vval* return_value) {
@@ -167,8 +161,6 @@ void fn_each(vorn_execute_data* frame, vval* return_value) {
     vorn_hash_add_new(return_value->arr, vorn_known(VORN_STR_KEY), &key);
     vorn_hash_move_forward_ex(table, position);
 }
-
-// ---- constants ----
 
 constexpr int USER_MODULE = 0x7fffff; // module number of constants that scripts define
 
@@ -300,8 +292,6 @@ void fn_get_defined_constants(vorn_execute_data* frame, vval* return_value) {
     if (categories) vorn_array_destroy(categories);
 }
 
-// ---- functions and variables ----
-
 bool is_disabled(const vorn_function* function) {
     return function->type == VORN_INTERNAL_FUNCTION && function->internal.handler == vif_display_disabled_function;
 }
@@ -346,8 +336,6 @@ void fn_get_included_files(vorn_execute_data* frame, vval* return_value) {
         if (element.key) add_next_index_str(return_value, vorn_string_copy(element.key));
 }
 
-// ---- resources ----
-
 void fn_get_resource_type(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* resource;
     if (!read_args(frame, resource)) return;
@@ -374,8 +362,6 @@ void fn_get_resources(vorn_execute_data* frame, vval* return_value) {
         vorn_hash_index_add_new(return_value->arr, element.h, &copy);
     }
 }
-
-// ---- modules ----
 
 // array get_loaded_extensions([bool $engine_extensions])
 void fn_get_loaded_extensions(vorn_execute_data* frame, vval* return_value) {
@@ -422,8 +408,6 @@ void fn_vorn_version(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_new_string(vorn_string_init(std::string_view(VORN_VERSION)));
 }
 
-// ---- memory ----
-
 void fn_gc_collect_cycles(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_long(gc_collect_cycles());
 }
@@ -451,8 +435,6 @@ void fn_gc_status(vorn_execute_data* frame, vval* return_value) {
     add_assoc_long(return_value, "threshold", status.threshold);
     add_assoc_long(return_value, "roots", status.roots);
 }
-
-// ---- the module ----
 
 const vorn_function_entry functions[] = {
     function<"func_num_args()">(fn_func_num_args),

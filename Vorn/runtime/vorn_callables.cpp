@@ -47,8 +47,6 @@ struct resolution {
     bool check_method(vorn_string* lower_name);
 };
 
-// ---- classes ----
-
 // Within a class that is known already, "self" and "parent" are its own and say nothing of who is called.
 bool resolution::find_class(vorn_string* name, vorn_class_entry* scope, bool within) {
     int kind = vorn_class_name_fetch_kind(name);
@@ -90,8 +88,6 @@ bool resolution::find_class(vorn_string* name, vorn_class_entry* scope, bool wit
     if (kind != CLASS_FETCH_SELF) by_class_name = true;
     return true;
 }
-
-// ---- functions and methods ----
 
 bool resolution::find_function(vorn_string* name) {
     bool qualified = name->len && name->bytes[0] == '\\';
@@ -223,8 +219,6 @@ bool resolution::resolve_name(vorn_string* name) {
     vorn_string_release(method);
     return callable;
 }
-
-// ---- values ----
 
 bool resolution::resolve_array(vorn_array* callable) {
     if (callable->count != 2) return refuse("array must have exactly two members");
@@ -401,8 +395,6 @@ int vorn_fcall_info_init(vval* callable, uint32_t flags, vorn_fcall_info* call, 
     call->no_separation = true;
     return SUCCESS;
 }
-
-// ---- arguments of a call record ----
 
 void vorn_fcall_info_args_clear(vorn_fcall_info* call, bool free_memory) {
     if (!call->params) return;

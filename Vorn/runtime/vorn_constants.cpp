@@ -22,8 +22,6 @@ bool is_language_literal(const vorn_string* name) {
            vorn_string_equals_ci(name, "null");
 }
 
-// ---- plain lookup ----
-
 // Looks for the name with its first `lower` bytes in lower case.
 vorn_constant* find(std::string_view name, size_t lower) {
     if (!lower) return vorn_hash_str_find_ptr<vorn_constant>(executor_globals.constant_table, name);
@@ -70,8 +68,6 @@ void check_spelling(const vorn_constant* constant, std::string_view written) {
                    "Case-insensitive constants are deprecated. The correct casing for this constant is \"%s\"",
                    constant->name->bytes);
 }
-
-// ---- class constants ----
 
 vorn_class_entry* fetch_class(vorn_string* name, vorn_class_entry* scope, uint32_t flags) {
     if (vorn_string_equals_ci(name, "self")) {
@@ -124,8 +120,6 @@ vval* read_class_constant(vorn_string* class_name, vorn_string* name, vorn_class
 
 } // namespace
 
-// ---- the table ----
-
 int vorn_startup_constants() {
     executor_globals.constant_table = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
     vorn_hash_init(executor_globals.constant_table, 2048, vorn_free_constant, true);
@@ -152,8 +146,6 @@ void vorn_clean_module_constants(int module_number) {
         if (static_cast<vorn_constant*>(bucket.val.ptr)->module_number() == module_number)
             vorn_hash_del_bucket(table, &bucket);
 }
-
-// ---- registration ----
 
 // The name as the table's key, with a holder: in lower case as far as its case doesn't matter.
 static vorn_string* constant_key(const vorn_constant* constant) {
@@ -248,8 +240,6 @@ void vorn_register_standard_constants() {
     vorn_register_bool_constant("VORN_DEBUG_BUILD", 16, false, plain, 0);
     vorn_register_null_constant("NULL", 4, literal, 0);
 }
-
-// ---- lookup ----
 
 vval* vorn_get_constant_str(const char* name, size_t length) {
     vorn_constant* found = vorn_find_constant({name, length});

@@ -173,8 +173,6 @@ void vorn_error_noreturn(int level, const char* format, ...) {
     vorn_bailout(); // the host went on, as it does before the modules have started
 }
 
-// ---- unwinding ----
-
 bool vorn_run_guarded(void (*body)(void* data), void* data) {
     jmp_buf here;
     jmp_buf* const outer = executor_globals.bailout;
@@ -206,8 +204,6 @@ void _vorn_bailout(const char* file, uint32_t line) {
 }
 
 void vorn_output_debug_string(bool, const char*, ...) {} // there is no debugger's console here
-
-// ---- throwing ----
 
 void vorn_throw_error(vorn_class_entry* exception_class, const char* format, ...) {
     if (exception_class && !instanceof_function(exception_class, vorn_ce_error)) {
@@ -245,8 +241,6 @@ void vorn_internal_argument_count_error(bool throw_exception, const char* format
     throw_or_warn(throw_exception, vorn_ce_argument_count_error, format, arguments);
     va_end(arguments);
 }
-
-// ---- the mode in which errors become exceptions ----
 
 void vorn_save_error_handling(vorn_error_handling* current) {
     current->mode = static_cast<int>(executor_globals.error_handling);

@@ -19,8 +19,6 @@ template <class Function> static void for_each_extension(Function function) {
         function(reinterpret_cast<vorn_extension*>(element->data));
 }
 
-// ---- loading ----
-
 int vorn_load_extension(const char* path) {
 #ifdef __SANITIZE_ADDRESS__
     constexpr int own_symbols_first = 0; // the sanitizer can't follow such a library
@@ -95,8 +93,6 @@ int vorn_register_extension(vorn_extension* extension, void* handle) {
     return SUCCESS;
 }
 
-// ---- life ----
-
 static void vorn_extension_dtor(void* data) {
     void* handle = static_cast<vorn_extension*>(data)->handle;
     if (handle && !std::getenv("VORN_DONT_UNLOAD_MODULES")) dlclose(handle);
@@ -125,8 +121,6 @@ void vorn_shutdown_extensions() {
     });
     vorn_llist_destroy(&vorn_extensions);
 }
-
-// ---- services ----
 
 vorn_extension* vorn_get_extension(const char* name) {
     vorn_extension* found = nullptr;

@@ -69,8 +69,6 @@ void write(std::string_view text) { vorn_write(text.data(), text.size()); }
 
 extern "C" {
 
-// ---- the registry ----
-
 int vorn_ini_startup() {
     registry = static_cast<vorn_array*>(__vorn_malloc(sizeof(vorn_array)));
     vorn_hash_init(registry, 128, free_entry, true);
@@ -129,8 +127,6 @@ void vorn_unregister_ini_entries(int module_number) {
         },
         &module_number);
 }
-
-// ---- changes ----
 
 int vorn_alter_ini_entry_ex(vorn_string* name, vorn_string* value, int modify_type, int stage, bool force) {
     auto* entry = vorn_hash_find_ptr<vorn_ini_entry>(executor_globals.ini_directives, name);
@@ -204,8 +200,6 @@ int vorn_ini_register_displayer(const char* name, uint32_t length, vorn_ini_disp
     return SUCCESS;
 }
 
-// ---- reading ----
-
 int64_t vorn_ini_long(const char* name, size_t length, int orig) {
     vorn_ini_entry* entry = find(name, length);
     vorn_string* value = entry ? shown_value(entry, orig) : nullptr;
@@ -240,8 +234,6 @@ bool vorn_ini_parse_bool(vorn_string* value) {
     return static_cast<int>(strtol(value->bytes, nullptr, 10)) != 0;
 }
 
-// ---- displayers ----
-
 void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int type) {
     write(vorn_ini_parse_bool(shown_value(entry, type == VORN_INI_DISPLAY_ORIG)) ? "On" : "Off");
 }
@@ -260,7 +252,7 @@ void display_link_numbers(vorn_ini_entry* entry, int type) {
     else vorn_printf("%s", value->bytes);
 }
 
-// ---- change handlers; a null value counts as the empty text ----
+// Change handlers; a null value counts as the empty text.
 
 VORN_INI_HANDLER(OnUpdateBool) {
     *field<bool>(mh_offset, mh_base) = vorn_ini_parse_bool(value);

@@ -43,8 +43,6 @@ void* refuse(const char* type_name, const char* before, const char* after = "") 
 
 } // namespace
 
-// ---- types ----
-
 int vorn_init_rsrc_list_dtors() {
     vorn_hash_init(&resource_types, 64, free_type, true);
     resource_types.next_free = 1;
@@ -89,8 +87,6 @@ void vorn_clean_module_rsrc_dtors(int module_number) {
         vorn_hash_del_bucket(&resource_types, &bucket);
     }
 }
-
-// ---- the request's resources ----
 
 int vorn_init_rsrc_list() {
     vorn_hash_init(&executor_globals.resource_list, 8, vorn_list_entry_destructor);
@@ -141,8 +137,6 @@ void vorn_close_rsrc_list(vorn_array* list) {
 
 void vorn_destroy_rsrc_list(vorn_array* list) { vorn_hash_graceful_reverse_destroy(list); }
 
-// ---- resources that outlive requests ----
-
 int vorn_init_rsrc_plist() {
     vorn_hash_init(&executor_globals.persistent_resource_list, 8, vorn_plist_entry_destructor, true);
     return SUCCESS;
@@ -172,8 +166,6 @@ void vorn_plist_entry_destructor(vval* value) {
     }
     std::free(resource);
 }
-
-// ---- the pointer behind a resource ----
 
 void* vorn_fetch_resource2(vorn_resource* resource, const char* type_name, int type1, int type2) {
     if (resource && (resource->type == type1 || resource->type == type2)) return resource->ptr;

@@ -44,8 +44,6 @@ template <class Test> const vorn_module_dep* find_dependency(const vorn_module_e
     return nullptr;
 }
 
-// ---- order of start-up ----
-
 // Exchanges the module with a later one that it depends on until it depends on none. Modules that depend on one another
 // stay where they were: the answer is false.
 bool put_first(vorn_hash_bucket* modules, uint32_t at, uint32_t count) {
@@ -111,8 +109,6 @@ void vorn_module_entry_dtor(vval* value) {
     std::free(module);
 }
 
-// ---- registration ----
-
 vorn_module_entry* vorn_register_module_ex(vorn_module_entry* module) {
     if (!module) return nullptr;
     const vorn_module_dep* conflict = find_dependency(module, [](const vorn_module_dep& dep) {
@@ -158,8 +154,6 @@ vorn_module_entry* vorn_register_internal_module(vorn_module_entry* module) {
     module->type = MODULE_PERSISTENT;
     return vorn_register_module_ex(module);
 }
-
-// ---- start-up ----
 
 int vorn_startup_module_ex(vorn_module_entry* module) {
     if (module->started) return SUCCESS;
@@ -215,8 +209,6 @@ void vorn_collect_module_handlers() {
     std::reverse(handlers.classes_with_statics.begin(), handlers.classes_with_statics.end());
 }
 
-// ---- requests ----
-
 void vorn_activate_modules() {
     for (vorn_module_entry* module : handlers.request_startup)
         if (module->request_startup(module->type, module->module_number) != SUCCESS) {
@@ -263,8 +255,6 @@ void vorn_destroy_modules() {
     handlers = {};
     vorn_hash_graceful_reverse_destroy(&module_registry);
 }
-
-// ---- queries ----
 
 int vorn_get_module_started(const char* name) {
     auto* module = vorn_hash_str_find_ptr<vorn_module_entry>(&module_registry, name);

@@ -44,6 +44,7 @@ int vorn_multibyte_set_internal_encoding(const vorn_encoding* encoding);
 
 // The encoding that is being read, and the list that scripts are tried in.
 const vorn_encoding* vorn_multibyte_get_script_encoding();
-int vorn_multibyte_set_script_encoding(const vorn_encoding** list, size_t size); // takes over a block of the C library's
+int vorn_multibyte_set_script_encoding(const vorn_encoding** list,
+                                       size_t size); // takes over a block of the C library's
 int vorn_multibyte_set_script_encoding_by_string(const char* text, size_t length); // null clears the list
 }

@@ -26,7 +26,7 @@ struct running_function {
     const char* name = get_active_function_name();
 };
 
-// ---- reports: one message each; `always` throws whatever the caller's mode ----
+// Reports: one message each; `always` throws whatever the caller's mode.
 
 // Whatever threw while an argument was converted says more than that it didn't fit.
 bool may_throw(bool always, bool* throws) {
@@ -75,8 +75,6 @@ int given() { return static_cast<int>(executor_globals.current_execute_data->num
     running_function f;
     vorn_error_noreturn(E_CORE_ERROR, "%s%s%s(): %s", f.class_name, f.separator, f.name, text);
 }
-
-// ---- conversions of code without strict types ----
 
 bool is_in_long_range(double number) { return number >= -9223372036854775808.0 && number < 9223372036854775808.0; }
 
@@ -210,8 +208,6 @@ bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool c
     return *ce;
 }
 
-// ---- names of types ----
-
 const char* vorn_get_type_by_const(int type) {
     switch (type) {
     case VVAL_NULL: return "null";
@@ -250,8 +246,6 @@ vorn_string* vorn_vval_get_type(const vval* value) {
     }
 }
 
-// ---- reports for functions that check their arguments themselves ----
-
 void vorn_wrong_param_count() {
     running_function f;
     vorn_internal_argument_count_error(caller_is_strict(), "Wrong parameter count for %s%s%s()", f.class_name,
@@ -282,8 +276,6 @@ void vorn_wrong_callback_deprecated(int number, char* error) {
     _efree(error);
 }
 
-// ---- all arguments at once ----
-
 int _vorn_get_parameters_array_ex(uint32_t count, vval* cells) {
     vorn_execute_data* frame = executor_globals.current_execute_data;
     if (count > frame->num_args()) return FAILURE;
@@ -302,15 +294,14 @@ int vorn_copy_parameters_array(uint32_t count, vval* array) {
 }
 }
 
-// ---- the typed front's conversions ----
-
 namespace {
 
 void refuse(vorn_arg_place place, const char* expected, const vval* arg) {
     if (!(place.flags & PARSE_QUIET)) report_type(place.flags & PARSE_THROW, place.number, expected, arg);
 }
 
-template <class T, bool (*convert)(vval*, T*)> vorn_converted<T> converted(vval* arg, vorn_arg_place place, int expected) {
+template <class T, bool (*convert)(vval*, T*)>
+vorn_converted<T> converted(vval* arg, vorn_arg_place place, int expected) {
     arg = vval_deref(arg);
     vorn_converted<T> answer{};
     // A reference may hold what the fast path looks for.
@@ -426,8 +417,6 @@ void vorn_require_this(const vorn_object* object, const vorn_class_entry* ce) {
     vorn_error_noreturn(E_CORE_ERROR, "%s::%s() must be derived from %s::%s", object->ce->name->bytes, name,
                         ce->name->bytes, name);
 }
-
-// ---- arguments by a text of letters ----
 
 namespace {
 

@@ -101,8 +101,6 @@ enum vorn_expected_type : int {
 
 extern "C" {
 
-// ---- arguments by a text of letters, for modules that were written that way ----
-
 int vorn_parse_parameters(uint32_t count, const char* spec, ...);
 int vorn_parse_parameters_ex(int flags, uint32_t count, const char* spec, ...);
 int vorn_parse_parameters_throw(uint32_t count, const char* spec, ...);
@@ -110,8 +108,8 @@ int vorn_parse_parameter(int flags, int number, vval* value, const char* spec, .
 int vorn_parse_method_parameters(uint32_t count, vval* object, const char* spec, ...);
 int vorn_parse_method_parameters_ex(int flags, uint32_t count, vval* object, const char* spec, ...);
 
-// ---- single conversions: false when the value doesn't fit. "weak" is what code without strict types gets, "slow" asks
-// the caller's mode first. ----
+// Single conversions: false when the value doesn't fit. "weak" is what code without strict types gets, "slow" asks
+// the caller's mode first.
 
 bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool check_null); // reports by itself
 bool vorn_parse_arg_bool_weak(vval* value, bool* out);
@@ -131,8 +129,8 @@ const char* vorn_get_type_by_const(int type);
 const char* vorn_vval_type_name(const vval* value); // as messages about parameters have it: "int"
 vorn_string* vorn_vval_get_type(const vval* value); // as scripts see it: "integer"; null for internal tags
 
-// ---- reports about the running function's arguments: warnings, exceptions where the caller uses strict types. Those
-// named ..._exception always throw. A maximum of -1 is none. ----
+// Reports about the running function's arguments: warnings, exceptions where the caller uses strict types. Those
+// named ..._exception always throw. A maximum of -1 is none.
 
 void vorn_wrong_param_count();
 void vorn_wrong_parameters_none_error();
@@ -147,8 +145,6 @@ void vorn_wrong_callback_error(int number, char* error); // these free the text
 void vorn_wrong_callback_exception(int number, char* error);
 void vorn_wrong_callback_deprecated(int number, char* error);
 }
-
-// ---- callables ----
 
 // An argument for a call from native code that stands for the cell. Where the parameter is taken by value, the callee
 // gets the cell's holder and the cell becomes null. Either way the caller releases the cell afterwards.
@@ -177,8 +173,6 @@ struct vorn_callable {
         return call(result, std::span(list, sizeof...(values)));
     }
 };
-
-// ---- what stands behind read_args ----
 
 // Which argument is being read, and how a misfit is reported.
 struct vorn_arg_place {
@@ -217,8 +211,8 @@ VORN_INLINE void vorn_snapshot_globals(vval* cell) {
 // change nor free it until the running function returns.
 vorn_array* vorn_array_for_call(const vval* cell);
 
-// ---- parameters: take() is for arguments that fit as they are; convert() for the others, it reports what doesn't fit.
-// set_null() is what or_null needs. ----
+// Parameters: take() is for arguments that fit as they are; convert() for the others, it reports what doesn't fit.
+// set_null() is what or_null needs.
 
 template <class T> struct vorn_parameter {
     static_assert(sizeof(T) == 0,
@@ -234,7 +228,9 @@ template <class T> inline bool vorn_store_arg(vorn_converted<T> answer, T& to) {
 template <> struct vorn_parameter<int64_t> {
     int64_t& to;
     VORN_INLINE bool take(vval* arg) const { return arg->is_long() && (to = arg->num, true); }
-    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_long(arg, place), to); }
+    bool convert(vval* arg, vorn_arg_place place) const {
+        return vorn_store_arg(vorn_convert_arg_long(arg, place), to);
+    }
 };
 struct vorn_capped_parameter : vorn_parameter<int64_t> {
     bool convert(vval* arg, vorn_arg_place place) const {
@@ -249,12 +245,16 @@ template <> struct vorn_parameter<double> {
         else return false;
         return true;
     }
-    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_double(arg, place), to); }
+    bool convert(vval* arg, vorn_arg_place place) const {
+        return vorn_store_arg(vorn_convert_arg_double(arg, place), to);
+    }
 };
 template <> struct vorn_parameter<bool> {
     bool& to;
     VORN_INLINE bool take(vval* arg) const { return arg->is_bool() && (to = arg->is_true(), true); }
-    bool convert(vval* arg, vorn_arg_place place) const { return vorn_store_arg(vorn_convert_arg_bool(arg, place), to); }
+    bool convert(vval* arg, vorn_arg_place place) const {
+        return vorn_store_arg(vorn_convert_arg_bool(arg, place), to);
+    }
 };
 template <class T> struct vorn_parameter<std::optional<T>> {
     std::optional<T>& to;
@@ -393,11 +393,10 @@ template <class T> inline constexpr bool vorn_read_twice = false;
 template <class T>
 requires T::read_twice inline constexpr bool vorn_read_twice<T> = true;
 
-template <class T> concept vorn_reads_arrays = T::reads_arrays;
+template <class T>
+concept vorn_reads_arrays = T::reads_arrays;
 
-template <class Parameter> struct vorn_as_passed_parameter : Parameter {
-    static constexpr bool reads_arrays = false;
-};
+template <class Parameter> struct vorn_as_passed_parameter : Parameter { static constexpr bool reads_arrays = false; };
 
 template <class Parameter> struct vorn_nullable_parameter {
     static constexpr bool reads_arrays = vorn_reads_arrays<Parameter>;
@@ -426,8 +425,14 @@ template <class Record> struct vorn_typed_resource_parameter {
         return to;
     }
 };
-template <class T> concept vorn_fetched_last = requires(T parameter, vval* arg) { parameter.fetch(arg); };
-template <class T> concept vorn_taken_from_frame = requires(T mark, vorn_execute_data* f) { mark.take_from(f); };
+template <class T>
+concept vorn_fetched_last = requires(T parameter, vval* arg) {
+    parameter.fetch(arg);
+};
+template <class T>
+concept vorn_taken_from_frame = requires(T mark, vorn_execute_data* f) {
+    mark.take_from(f);
+};
 
 struct vorn_rest_parameter { // at least one further argument
     std::span<vval>& to;
@@ -444,8 +449,6 @@ template <class T> VORN_INLINE auto vorn_parameter_of(T& variable) {
     if constexpr (requires { variable.take(nullptr); }) return variable;
     else return vorn_parameter<T>{variable};
 }
-
-// ---- marks ----
 
 inline constexpr vorn_optional_mark OPTIONAL{};
 
@@ -484,8 +487,6 @@ VORN_INLINE vorn_typed_resource_parameter<Record> of_resource(Record*& record, i
                                                               vval* return_value) {
     return {record, type, type_name, return_value};
 }
-
-// ---- reading ----
 
 // What the list of parameters says about their number, known when the call is compiled.
 struct vorn_parameter_counts {

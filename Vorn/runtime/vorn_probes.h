@@ -5,10 +5,11 @@
 
 #include "Vorn/compiler/vorn_compile.h"
 
-#define KIV_PROBES(X)                                                                                                  \
-    X(request__startup)                                                                                                \
-    X(request__shutdown) X(compile__file__entry) X(compile__file__return) X(execute__entry) X(execute__return)         \
-        X(function__entry) X(function__return) X(error) X(exception__thrown) X(exception__caught)
+// clang-format off
+#define KIV_PROBES(X) \
+    X(request__startup) X(request__shutdown) X(compile__file__entry) X(compile__file__return) X(execute__entry) \
+    X(execute__return) X(function__entry) X(function__return) X(error) X(exception__thrown) X(exception__caught)
+// clang-format on
 
 extern "C" {
 

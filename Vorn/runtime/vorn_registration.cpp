@@ -12,8 +12,6 @@
 
 namespace {
 
-// ---- magic methods ----
-
 struct magic_method {
     std::string_view name;
     vorn_function* vorn_class_entry::*slot;
@@ -56,8 +54,6 @@ const magic_method* find_magic_method(const vorn_string* name) {
     return nullptr;
 }
 
-// ---- types of native functions ----
-
 std::string_view class_name_of(vorn_type type, bool* allows_null) {
     std::string_view name = type.native_class;
     *allows_null = name.starts_with('?');
@@ -89,8 +85,6 @@ void intern_types(vorn_internal_function* function) {
 }
 
 constexpr uint32_t has_types = VORN_FN_HAS_RETURN_TYPE | VORN_FN_HAS_TYPE_HINTS;
-
-// ---- one table of functions or methods ----
 
 vorn_string* lower_case(std::string_view name, bool persistent = true) { // with a holder
     vorn_string* text = vorn_string_init(name, persistent);
@@ -314,8 +308,6 @@ void vorn_check_magic_method_implementation(const vorn_class_entry* ce, const vo
         }
 }
 
-// ---- classes ----
-
 static vorn_class_entry* register_class(const vorn_class_entry* template_ce, uint32_t flags) {
     auto* ce = static_cast<vorn_class_entry*>(__vorn_malloc(sizeof(vorn_class_entry)));
     *ce = *template_ce;
@@ -388,8 +380,6 @@ vorn_string* vorn_resolve_method_name(vorn_class_entry* ce, vorn_function* funct
     return name;
 }
 
-// ---- one value in several tables ----
-
 int vorn_set_hash_symbol(vval* symbol, const char* name, size_t length, bool by_reference, int table_count, ...) {
     if (table_count < 1) return FAILURE;
     if (by_reference) vval_make_reference(symbol);
@@ -402,8 +392,6 @@ int vorn_set_hash_symbol(vval* symbol, const char* name, size_t length, bool by_
     va_end(tables);
     return SUCCESS;
 }
-
-// ---- what the administrator switches off ----
 
 void vif_display_disabled_function(vorn_execute_data*, vval*) {
     vorn_error(E_WARNING, "%s() has been disabled for security reasons", get_active_function_name());

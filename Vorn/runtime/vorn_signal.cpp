@@ -31,7 +31,7 @@ void forget_known_states() { std::fill_n(known, VORN_SIGNAL_COUNT, known_state::
 
 vorn_signal_entry& entry_of(vorn_signal_entry* entries, int signo) { return entries[signo - 1]; }
 
-// ---- the queue: changed only while vorn_signal_mask is blocked ----
+// The queue: changed only while vorn_signal_mask is blocked.
 
 void free_all_slots() {
     signal_globals.queue_head = signal_globals.queue_tail = nullptr;
@@ -63,8 +63,6 @@ bool dequeue(int* signo, siginfo_t* info) {
     slot->next = std::exchange(signal_globals.free_slots, slot);
     return true;
 }
-
-// ---- running actions ----
 
 void produce_default_action(int signo) {
     struct sigaction action;

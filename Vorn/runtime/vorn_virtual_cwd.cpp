@@ -18,8 +18,6 @@ namespace {
 
 vorn_cwd_state vorn_main_cwd; // of the process when it started; every request begins there
 
-// ---- the cache ----
-
 constexpr uint64_t hash_start = 2166136261;
 uint64_t hash_byte(uint64_t key, char c) {
     return key * 16777619 ^ static_cast<uint64_t>(static_cast<signed char>(c)); // bytes above 127 extend their sign
@@ -96,8 +94,6 @@ void add(const char* path, size_t length, const char* realpath, size_t realpath_
     *chain = entry;
     cwd_globals.cache_size += size;
 }
-
-// ---- resolution ----
 
 struct resolution {
     int mode;
@@ -226,8 +222,6 @@ bool resolve_in(resolution* r, const vorn_cwd_state* directory, const char* path
     r->path[r->length] = 0;
     return true;
 }
-
-// ---- states ----
 
 void set_directory(vorn_cwd_state* state, const char* path, size_t length) {
     *state = {_estrndup(path, length), length};
@@ -367,8 +361,6 @@ char* vare_realpath(const char* path, char* buffer) {
     return real_path(path, &directory, buffer);
 }
 
-// ---- the cache, for whoever lists or clears it ----
-
 realpath_cache_bucket* realpath_cache_lookup(const char* path, size_t length, time_t now) {
     return find(hash_path(path, length), path, length, now);
 }
@@ -384,8 +376,6 @@ void realpath_cache_clean() {
 int64_t realpath_cache_size() { return cwd_globals.cache_size; }
 int64_t realpath_cache_max_buckets() { return std::size(cwd_globals.buckets); }
 realpath_cache_bucket** realpath_cache_get_buckets() { return cwd_globals.buckets; }
-
-// ---- the C library's functions, for paths in the virtual directory ----
 
 FILE* virtual_fopen(const char* path, const char* mode) {
     return with_path(path, VCWD_EXPAND, static_cast<FILE*>(nullptr), [&](const char* p) { return fopen(p, mode); });

@@ -14,8 +14,6 @@ VORN_INLINE uint32_t mode_of(Frame* f, Next op, bool quick) {
     return quick ? vorn_quick_arg_mode(f->call->func, op->op2) : vorn_arg_mode(f->call->func, op->op2);
 }
 
-// ---- one argument ----
-
 struct SendVal {
     template <Kind A>
     requires(A == Kind::Const || is_tmpvar(A)) static VORN_INLINE Next run(Frame* f, Next op) {
@@ -182,8 +180,6 @@ struct SendUser {
         return resume_after(f);
     }
 };
-
-// ---- many arguments ----
 
 // Moves a pending frame to a page with room for `more` further arguments.
 Frame* relocate_pending_call(Frame* call, uint32_t written, uint32_t more) {

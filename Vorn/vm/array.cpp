@@ -86,8 +86,6 @@ struct Add {
     }
 };
 
-// ---- in_array() with a constant array, whose values are keys here ----
-
 bool is_among(vorn_array* keys, vval* needle, bool integers) {
     if (needle->is_string()) return vorn_hash_find(keys, needle->str);
     if (integers) return needle->is_long() && vorn_hash_index_find(keys, static_cast<uint64_t>(needle->num));
@@ -119,8 +117,6 @@ struct InArray {
         return branch_on(f, op, found);
     }
 };
-
-// ---- count() ----
 
 bool count_object(vval* object, int64_t* count) {
     if (auto* get_count = object->obj->handlers->get_count)

@@ -98,8 +98,6 @@ Next vm_end_any_call(Frame* f, Next) { return vm_leave(f); }
 
 namespace {
 
-// ---- native functions ----
-
 VORN_NOINLINE bool check_native_args(Frame* call) {
     for (uint32_t n = 1; n <= call->num_args(); ++n)
         if (!vorn_check_internal_arg_type(call->func, n, call->arg(n))) return false;
@@ -228,8 +226,6 @@ template <vorn_opcode Opcode> struct DoCall {
     }
 };
 
-// ---- returns ----
-
 struct Return {
     static constexpr bool switches_frame = true;
     static constexpr bool distinct = true;
@@ -289,8 +285,6 @@ struct ReturnByRef {
         return vm_leave(f);
     }
 };
-
-// ---- calls that a magic method answers ----
 
 struct CallTrampoline {
     static constexpr bool switches_frame = true;

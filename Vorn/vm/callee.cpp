@@ -158,8 +158,6 @@ Frame* vm_prepare_object_call(vval* callable, uint32_t num_args) {
 
 namespace {
 
-// ---- functions by name ----
-
 // Later runs of the instruction find the function in its cache slot.
 VORN_INLINE Next push_function(Frame* f, Next op, vorn_function* function) {
     link_call(f, vm_push_frame(0, function, op->extended_value, nullptr));
@@ -211,8 +209,6 @@ template <int Keys> struct InitFcallByName {
         return push_function(f, op, function);
     }
 };
-
-// ---- callables ----
 
 struct InitDynamicCall {
     template <Kind B>
@@ -297,8 +293,6 @@ struct InitUserCall {
         return op + 1;
     }
 };
-
-// ---- methods ----
 
 bool may_be_cached(const vorn_function* function) {
     return function->type <= VORN_USER_FUNCTION && !function->has(VORN_FN_TRAMPOLINE | VORN_FN_NO_CALL_CACHE);

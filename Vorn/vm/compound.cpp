@@ -10,8 +10,6 @@
 
 namespace {
 
-// ---- numbers, inline ----
-
 template <vorn_opcode O> VORN_INLINE bool change_long(int64_t a, int64_t b, int64_t* n) {
     switch (O) {
     case VORN_ASSIGN_ADD: return !__builtin_add_overflow(a, b, n);
@@ -44,8 +42,6 @@ template <vorn_opcode O> VORN_INLINE bool change_number(vval* cell, const vval* 
     if (value->tag_word == VVAL_DOUBLE) return change_double<O>(&cell->dbl, value->dbl);
     return value->tag_word == VVAL_LONG && change_double<O>(&cell->dbl, static_cast<double>(value->num));
 }
-
-// ---- text ----
 
 VORN_INLINE bool is_appendable(const vval* cell, const vval* value) {
     return cell->is_string() && vm_text::can_be(value);
@@ -88,8 +84,6 @@ VORN_NOINLINE Next append_to_member(Frame* f, Next op, vval* cell) {
     vm_drop_data(f, op);
     return f->opline + 2;
 }
-
-// ---- any values ----
 
 using Operator = int (*)(vval* result, vval* op1, vval* op2);
 
@@ -151,8 +145,6 @@ void nothing(vval* to) {
     if (to) to->set_null();
 }
 
-// ---- variables ----
-
 VORN_NOINLINE Next change_variable(Frame* f, Next op) {
     vm_place place(f, op);
     vval *to = vm_wanted_result(f, op), *value = place.second();
@@ -171,8 +163,6 @@ VORN_NOINLINE Next change_variable(Frame* f, Next op) {
     place.finish();
     return resume_after(f);
 }
-
-// ---- elements: the value follows as data ----
 
 vval* defined_data(vm_place& place) {
     vval* value = vm_data(place.f, place.op);
@@ -278,7 +268,7 @@ VORN_NOINLINE Next change_element(Frame* f, Next op) {
     return f->opline + 2;
 }
 
-// ---- properties: the same, and the name's words of the cache go with the data ----
+// For properties it is the same, and the name's words of the cache go with the data.
 
 void change_by_handlers(vm_place& place, vm_member& property, vval* value, vval* to) {
     vval before, changed;
@@ -320,8 +310,6 @@ VORN_NOINLINE Next change_property(Frame* f, Next op) {
     place.finish();
     return f->opline + 2;
 }
-
-// ---- the instructions ----
 
 constexpr bool writable(Kind k) { return k == Kind::Cv || is_tmpvar(k); }
 

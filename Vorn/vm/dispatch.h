@@ -40,8 +40,6 @@
 using Frame = vorn_execute_data;
 using Next = const vorn_op*;
 
-// ---- operands ----
-
 // The digits that operand kinds have in slot numbers. Temporaries and variables share a body, as Tmp, unless the
 // instruction says `static constexpr bool distinct = true`.
 enum class Kind : uint8_t { Const = 0, Tmp = 1, Var = 2, None = 3, Cv = 4 };
@@ -129,8 +127,6 @@ VORN_INLINE vval* vm_as_reference(vval* cell) {
     return cell;
 }
 
-// ---- handlers ----
-
 using Step = Next (*)(Frame*, Next);
 #if VM_TAIL_CALLS
 using Handler = void (*)(Frame*, Next);
@@ -161,8 +157,6 @@ template <auto Body> Next thread_switching(Frame* f, Next op) { return Body(f, o
 template <auto Body> constexpr Step step = thread<Body>;
 #endif
 
-// ---- detours ----
-
 // A body can't jump to its slow part, as the handler around it has to go on afterwards; and one that calls saves
 // registers on every run. So it gives one of these as the next instruction, whose handler makes the call.
 struct vm_detour {
@@ -182,8 +176,6 @@ template <Step Slow> VORN_INLINE Next detour(Frame* f, Next op) {
     f->opline = op;
     return reinterpret_cast<Next>(&vm_detour_to<Slow>);
 }
-
-// ---- where to go next ----
 
 VORN_INLINE Next jump_target(Next op, uint32_t offset) {
     return reinterpret_cast<Next>(reinterpret_cast<const char*>(op) + static_cast<int32_t>(offset));
@@ -225,16 +217,16 @@ VORN_INLINE Next branch_on(Frame* f, Next op, bool truth) {
     return next;
 }
 
-// ---- slot rules: how the slot of an instruction follows from its fields ----
+// Slot rules: how the slot of an instruction follows from its fields.
 
 enum vm_rule : uint32_t {
-    RULE_OP1 = 0x10000,        // ×5: kind of operand 1
-    RULE_OP2 = 0x20000,        // ×5: kind of operand 2
-    RULE_DATA = 0x40000,       // ×5: kind of the next instruction's operand 1
-    RULE_RESULT = 0x80000,     // ×2: the result is used
-    RULE_QUICK = 0x100000,     // ×2: argument number up to 12
-    RULE_BRANCH = 0x200000,    // ×3: followed by JMPZ (1) or JMPNZ (2)
-    RULE_FORM = 0x400000,      // ×3: extended value names ASSIGN_DIM (1) or ASSIGN_OBJ (2)
+    RULE_OP1 = 0x10000,     // ×5: kind of operand 1
+    RULE_OP2 = 0x20000,     // ×5: kind of operand 2
+    RULE_DATA = 0x40000,    // ×5: kind of the next instruction's operand 1
+    RULE_RESULT = 0x80000,  // ×2: the result is used
+    RULE_QUICK = 0x100000,  // ×2: argument number up to 12
+    RULE_BRANCH = 0x200000, // ×3: followed by JMPZ (1) or JMPNZ (2)
+    RULE_FORM = 0x400000,   // ×3: extended value names ASSIGN_DIM (1) or ASSIGN_OBJ (2)
     RULE_COMMUTATIVE = 0x800000,
     RULE_ISSET = 0x1000000, // ×2: bit 0 of the extended value
     RULE_EXTRA = RULE_DATA | RULE_RESULT | RULE_QUICK | RULE_BRANCH | RULE_FORM | RULE_ISSET,
@@ -257,6 +249,7 @@ struct vm_rule_table {
     }
 };
 
+// clang-format off
 inline constexpr vm_rule_table vm_rules = [] {
     vm_rule_table t{}; // opcodes that are not named have one slot
     t.set(RULE_OP1, {VORN_BW_NOT,        VORN_BOOL_NOT,      VORN_CAST,          VORN_QM_ASSIGN,
@@ -302,24 +295,47 @@ inline constexpr vm_rule_table vm_rules = [] {
     t.set(RULE_ISSET, {VORN_ISSET_ISEMPTY_CV});
     return t;
 }();
+// clang-format on
 
 // Variants for operands whose types are known beforehand; only vorn_vm_set_opcode_handler_ex chooses them.
 enum vm_variant : uint16_t {
     JMP_FORWARD = 3027,
-    ADD_LONG_NO_OVERFLOW = 3028, ADD_LONG = 3053, ADD_DOUBLE = 3078,
-    SUB_LONG_NO_OVERFLOW = 3103, SUB_LONG = 3128, SUB_DOUBLE = 3153,
-    MUL_LONG_NO_OVERFLOW = 3178, MUL_LONG = 3203, MUL_DOUBLE = 3228,
-    IS_EQUAL_LONG = 3253, IS_EQUAL_DOUBLE = 3328,
-    IS_NOT_EQUAL_LONG = 3403, IS_NOT_EQUAL_DOUBLE = 3478,
-    IS_SMALLER_LONG = 3553, IS_SMALLER_DOUBLE = 3628,
-    IS_SMALLER_OR_EQUAL_LONG = 3703, IS_SMALLER_OR_EQUAL_DOUBLE = 3778,
-    PRE_INC_LONG_NO_OVERFLOW = 3853, PRE_INC_LONG = 3855, PRE_INC_NUMBER = 3857,
-    PRE_DEC_LONG_NO_OVERFLOW = 3859, PRE_DEC_LONG = 3861, PRE_DEC_NUMBER = 3863,
-    POST_INC_LONG_NO_OVERFLOW = 3865, POST_INC_LONG = 3866, POST_INC_NUMBER = 3867,
-    POST_DEC_LONG_NO_OVERFLOW = 3868, POST_DEC_LONG = 3869, POST_DEC_NUMBER = 3870,
-    QM_ASSIGN_DOUBLE = 3871, QM_ASSIGN_NOT_COUNTED = 3876,
+    ADD_LONG_NO_OVERFLOW = 3028,
+    ADD_LONG = 3053,
+    ADD_DOUBLE = 3078,
+    SUB_LONG_NO_OVERFLOW = 3103,
+    SUB_LONG = 3128,
+    SUB_DOUBLE = 3153,
+    MUL_LONG_NO_OVERFLOW = 3178,
+    MUL_LONG = 3203,
+    MUL_DOUBLE = 3228,
+    IS_EQUAL_LONG = 3253,
+    IS_EQUAL_DOUBLE = 3328,
+    IS_NOT_EQUAL_LONG = 3403,
+    IS_NOT_EQUAL_DOUBLE = 3478,
+    IS_SMALLER_LONG = 3553,
+    IS_SMALLER_DOUBLE = 3628,
+    IS_SMALLER_OR_EQUAL_LONG = 3703,
+    IS_SMALLER_OR_EQUAL_DOUBLE = 3778,
+    PRE_INC_LONG_NO_OVERFLOW = 3853,
+    PRE_INC_LONG = 3855,
+    PRE_INC_NUMBER = 3857,
+    PRE_DEC_LONG_NO_OVERFLOW = 3859,
+    PRE_DEC_LONG = 3861,
+    PRE_DEC_NUMBER = 3863,
+    POST_INC_LONG_NO_OVERFLOW = 3865,
+    POST_INC_LONG = 3866,
+    POST_INC_NUMBER = 3867,
+    POST_DEC_LONG_NO_OVERFLOW = 3868,
+    POST_DEC_LONG = 3869,
+    POST_DEC_NUMBER = 3870,
+    QM_ASSIGN_DOUBLE = 3871,
+    QM_ASSIGN_NOT_COUNTED = 3876,
     FETCH_DIM_R_INDEX = 3881,
-    SEND_VAR_SIMPLE = 3906, SEND_VAR_EX_SIMPLE = 3911, SEND_VAL_SIMPLE = 3916, SEND_VAL_EX_SIMPLE = 3917,
+    SEND_VAR_SIMPLE = 3906,
+    SEND_VAR_EX_SIMPLE = 3911,
+    SEND_VAL_SIMPLE = 3916,
+    SEND_VAL_EX_SIMPLE = 3917,
     FE_FETCH_R_SIMPLE = 3918,
     VM_NO_HANDLER_SLOT = 3920,
 };
@@ -341,8 +357,6 @@ inline constexpr uint32_t vm_variant_rules(uint32_t v) {
     return v == FE_FETCH_R_SIMPLE ? uint32_t{RULE_RESULT} : 0;
 }
 
-// ---- from an instruction to its slots ----
-
 struct vm_slot {
     Handler handler;
     Step step; // null where the handler serves several instructions
@@ -352,7 +366,8 @@ Next no_handler(Frame* f, Next op); // the body for combinations that the compil
 
 template <class Op> constexpr Kind vm_kind(uint32_t digit) {
     Kind kind = static_cast<Kind>(digit);
-    return kind == Kind::Var && !requires { Op::distinct; } ? Kind::Tmp : kind;
+    constexpr bool is_distinct = requires { Op::distinct; };
+    return kind == Kind::Var && !is_distinct ? Kind::Tmp : kind;
 }
 
 // Then is a follower, or nothing.
@@ -367,7 +382,7 @@ inline constexpr vm_slot vm_no_slot = {thread<no_handler>, no_handler};
 
 template <class Op, class... Then> struct vm_slot_maker {
     template <auto... Digit> static constexpr vm_slot with() {
-        if constexpr (requires(Frame* f, Next op) { Op::template run<Digit..., Then...>(f, op); })
+        if constexpr (requires(Frame * f, Next op) { Op::template run<Digit..., Then...>(f, op); })
             return vm_slot_with<Op, Op::template run<Digit..., Then...>, Then...>();
         else return sizeof...(Then) ? vm_slot{} : vm_no_slot;
     }
@@ -388,7 +403,8 @@ template <class Op, class... Then> struct vm_slot_maker {
         return std::array{make<Rules, N>()...};
     }
 };
-template <uint32_t Rules, class Op, class... Then> inline constexpr auto vm_slots_of =
+template <uint32_t Rules, class Op, class... Then>
+inline constexpr auto vm_slots_of =
     vm_slot_maker<Op, Then...>::template make_all<Rules>(std::make_index_sequence<vm_slot_count(Rules)>());
 
 // The handlers of an instruction together with one kind of follower; a null handler for operands that have none.
@@ -396,8 +412,9 @@ struct vm_follower {
     bool (*fits)(Next op);
     const vm_slot* slots;
 };
-template <uint32_t Rules, class Op, class... Then> inline constexpr std::array<vm_follower, sizeof...(Then)>
-    vm_followers_of = {vm_follower{Then::fits, vm_slots_of<Rules, Op, Then>.data()}...};
+template <uint32_t Rules, class Op, class... Then>
+inline constexpr std::array<vm_follower, sizeof...(Then)> vm_followers_of = {
+    vm_follower{Then::fits, vm_slots_of<Rules, Op, Then>.data()}...};
 
 // A row of a family: the opcode, or the first slot of a variant, and its handlers. An empty row ends the family.
 struct vm_entry {
@@ -416,11 +433,13 @@ template <uint16_t Variant, class Op> constexpr vm_entry variant() {
 }
 
 // The families, one for each file of instructions.
+// clang-format off
 #define VM_FAMILIES(X)                                                                                                 \
     X(arithmetic) X(compare) X(increment) X(branch) X(assign) X(element) X(element_write) X(array) X(compound)         \
     X(property) X(property_write) X(static_property) X(call) X(callee) X(argument) X(types) X(unwind) X(generator)     \
     X(variable) X(rope) X(iterate) X(class_lookup) X(constant) X(declare) X(include) X(cast) X(clone) X(reporting)     \
     X(extension) X(user_opcode)
+// clang-format on
 #define VM_DECLARE_FAMILY(name) extern const vm_entry vm_##name[];
 VM_FAMILIES(VM_DECLARE_FAMILY)
 #undef VM_DECLARE_FAMILY

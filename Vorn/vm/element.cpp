@@ -8,8 +8,6 @@ namespace {
 
 constexpr int FETCH_LIST = 16; // a mode beside FETCH_R and FETCH_IS: destructuring
 
-// ---- all containers, all kinds of operands ----
-
 void read_from_array(vval* to, vval* container, const vval* index, bool literal, int mode) {
     vm_key key;
     if (!vm_make_key(&key, index, literal, vm_key_use::Fetch)) return;
@@ -176,8 +174,6 @@ struct FetchArgument {
         return resume_at(f);
     }
 };
-
-// ---- isset and empty ----
 
 constexpr uint32_t EMPTY_TEST = 1; // extended value
 

@@ -3,7 +3,7 @@
 
 #include "place.h"
 
-// ---- lookups on fast paths: no call; null also for what only a slow part can tell ----
+// Lookups on fast paths: no call; null also for what only a slow part can tell.
 
 VORN_INLINE vval* vm_peek_index(const vorn_array* array, int64_t index) {
     auto key = static_cast<uint64_t>(index);
@@ -134,8 +134,6 @@ inline vorn_array* vm_array_to_write(Frame* f, Next op) {
     return op->op1_type == OPERAND_CV ? vm_array_to_write<Kind::Cv>(f, op) : vm_array_to_write<Kind::Var>(f, op);
 }
 
-// ---- keys ----
-
 enum class vm_key_use { Fetch, Unset, Isset, Literal };
 
 // Null to string: makes a key without a report, that is, without running script code.
@@ -158,8 +156,6 @@ inline vval* vm_hold_offset(vm_place& place, vval* held) {
     return held;
 }
 
-// ---- elements of any array ----
-
 // An emptied variable behind an element of the table of globals counts as absent.
 inline vval* vm_find_element(const vorn_array* array, const vm_key& key) {
     return vorn_hash_through_indirect(vm_find_key(array, key));
@@ -169,20 +165,14 @@ vval* vm_add_element(vorn_array* array, const vm_key& key); // an absent one, as
 vval* vm_keyed_cell(vm_place* place, const vm_key& key, int mode);
 vval* vm_next_cell(vm_place* place);
 
-// ---- reading ----
-
 // The element's value with a holder, or null. The container lies where script code can't move it.
 void vm_read_element(vval* to, vval* container, vval* index, bool literal, int mode); // FETCH_R or FETCH_IS
 Next vm_read_list_element(Frame* f, Next op);                                         // a fetch of destructuring, whole
 // The instruction's fetch for a write, in mode FETCH_W, FETCH_RW or FETCH_UNSET.
 Next vm_fetch_element_for_write(Frame* f, Next op, int mode);
 
-// ---- string offsets ----
-
 int64_t vorn_string_offset_for_write(vval* index, int mode);
 void vorn_report_string_offset_write(); // throws what the instruction that wants to write deserves
-
-// ---- reports ----
 
 VORN_COLD void vorn_report_missing_offset(int64_t index);
 VORN_COLD void vorn_report_missing_key(const vorn_string* name);

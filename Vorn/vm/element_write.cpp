@@ -14,8 +14,6 @@ bool appends(Next op) { return op->op2_type == OPERAND_UNUSED; }
 // The index for everything but arrays.
 vval* index_as_written(vm_place& place) { return vm_as_written(place.second(), place.op->op2_type == OPERAND_CONST); }
 
-// ---- fetching ----
-
 // The new element that a notice has been given for. What a handler has stored there meanwhile gives way to null.
 vval* null_cell(vm_place* place, const vm_key& key) {
     while (vorn_array* array = place->array()) {
@@ -177,8 +175,6 @@ struct FetchList { // for a destructuring that binds references
         return vm_rethrow(f);
     }
 };
-
-// ---- assignment: the value follows as data ----
 
 // Nothing is stored.
 void drop_data(Frame* f, Next op) {
@@ -357,8 +353,6 @@ struct Assign {
         return op + 2;
     }
 };
-
-// ---- unset ----
 
 void unset_in_array(vm_place& place) {
     vm_key key;

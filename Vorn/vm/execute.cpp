@@ -90,8 +90,6 @@ void vorn_execute(vorn_op_array* op_array, vval* return_value) {
 }
 }
 
-// ---- instructions ----
-
 struct Nop {
     static VORN_INLINE Next run(Frame*, Next op) { return op + 1; }
 };

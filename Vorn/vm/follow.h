@@ -16,7 +16,7 @@
 #include "assign.h"
 #include "call.h"
 
-// ---- what is handed over: a number, a truth value, a string, or the value in a cell, which is no reference ----
+// What is handed over: a number, a truth value, a string, or the value in a cell, which is no reference.
 
 template <bool Owned> struct vm_cell_value { // owned: its holder moves along
     const vval* cell;
@@ -44,8 +44,6 @@ VORN_INLINE bool vm_see_truth(const vval* value, bool* truth) {
     return true;
 }
 
-// ---- decisions ----
-//
 // A condition with `!`, `&&` and `||` is a chain of instructions that test a truth value and pass it on. The extended
 // value of each says where the chain ends for a true and for a false operand, or is 0 when somebody wants the value.
 
@@ -68,8 +66,6 @@ VORN_INLINE Next vm_decide(Frame* f, Next op, bool truth) {
     asm volatile(""); // a branch, which the processor runs ahead of, not a conditional move, which it waits for
     return poll(f, vm_end_of_decision(op, true));
 }
-
-// ---- followers ----
 
 // Is the first operand of `taker` what `maker` made?
 inline bool vm_takes_result(Next taker, Next maker) {

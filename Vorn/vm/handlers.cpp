@@ -81,7 +81,7 @@ void order_operands(vorn_op* op) {
     }
 }
 
-// ---- slots by their numbers: only extensions ask, so the tables are made then ----
+// Slots by their numbers: only extensions ask, so the tables are made then.
 
 // Those with followers lie behind the no-handler slot; nobody outside knows their numbers.
 struct numbering {
@@ -176,7 +176,7 @@ Next no_handler(Frame* f, Next op) {
     vorn_error_noreturn(E_ERROR, "Invalid opcode %d/%d/%d.", op->opcode, op->op1_type, op->op2_type);
 }
 
-// ---- VORN_USER_OPCODE: an extension's handler runs first and says how to go on ----
+// VORN_USER_OPCODE: an extension's handler runs first and says how to go on.
 
 struct UserOpcode {
     static constexpr bool switches_frame = true;

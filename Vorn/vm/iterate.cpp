@@ -131,8 +131,6 @@ struct ResetRw {
     }
 };
 
-// ---- the next element ----
-
 VORN_INLINE bool wants_key(Next op) { return op->result_type != OPERAND_UNUSED; }
 
 // The next bucket from a position on that holds a value; indirect ones stand for their targets.

@@ -5,8 +5,6 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_list.h"
 
-// ---- reports ----
-
 void vorn_report_missing_offset(int64_t index) { vorn_error(E_NOTICE, "Undefined offset: %ld", index); }
 void vorn_report_missing_key(const vorn_string* name) { vorn_error(E_NOTICE, "Undefined index: %s", name->bytes); }
 void vorn_report_bad_offset_type() { vorn_error(E_WARNING, "Illegal offset type"); }
@@ -28,8 +26,6 @@ Next vorn_report_temporary_write(Frame* f, Next op) {
     result(f, op)->set_undef();
     return resume_at(f);
 }
-
-// ---- keys ----
 
 static void name_key(vm_key* key, vorn_string* name, bool literal) {
     uint64_t index;
@@ -77,8 +73,6 @@ vval* vm_add_element(vorn_array* array, const vm_key& key) {
     }
     return vorn_hash_add_empty_element(array, key.name);
 }
-
-// ---- string offsets ----
 
 int64_t vorn_string_offset_for_write(vval* index, int mode) {
     index = vval_deref(index);

@@ -22,8 +22,6 @@ void vm_drop_owner(vorn_refcounted* owner, vval* result) {
     if (--owner->refcount == 0) rc_dtor_func(owner);
 }
 
-// ---- the way to a cell, from its end ----
-
 namespace {
 
 vorn_array* global_variables = &executor_globals.symbol_table;

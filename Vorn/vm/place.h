@@ -17,8 +17,6 @@
 
 #include "assign.h"
 
-// ---- operands of any kind, for slow parts that serve all of them ----
-
 VORN_INLINE vval* operand_at(Frame* f, Next op, uint8_t kind, uint32_t field) {
     return kind == OPERAND_CONST ? operand<Kind::Const>(f, op, field) : f->slot(field);
 }
@@ -35,8 +33,6 @@ VORN_INLINE void vm_take_at(vval* to, uint8_t kind, vval* value) {
     else vval_copy_deref(to, value);
 }
 
-// ---- keys ----
-
 struct vm_key {
     vorn_string* name; // with a holder; null: the integer
     int64_t index;
@@ -49,8 +45,6 @@ struct vm_key {
 inline vval* vm_find_key(const vorn_array* array, const vm_key& key) {
     return key.name ? vorn_hash_find(array, key.name) : vorn_hash_index_find(array, static_cast<uint64_t>(key.index));
 }
-
-// ---- arrays for a write ----
 
 vorn_array* vm_separate(vval* array);
 
@@ -70,16 +64,12 @@ inline void vm_point_to(vval* slot, vorn_refcounted* owner, vorn_tag tag) {
     slot->tag_word = tag;
 }
 
-// ---- a value that follows as data ----
-
 inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? result(f, op) : nullptr; }
 inline vval* vm_data(Frame* f, Next op) { return operand_at(f, op + 1, op[1].op1_type, op[1].op1); }
 inline void vm_drop_data(Frame* f, Next op) { free_operand_at(f, op[1].op1_type, op[1].op1); }
 
 // Ends an assignment to a cell whose old value is neither a reference nor an object, but has to be released.
 Next vm_replace_by_data(Frame* f, Next op, vval* cell);
-
-// ---- the place ----
 
 struct vm_step { // from a container to one of its elements
     vm_step* next;

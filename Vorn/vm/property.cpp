@@ -6,8 +6,6 @@
 #include "element.h"
 #include "follow.h"
 
-// ---- objects and names ----
-
 Next vorn_report_missing_this(Frame* f, Next op) {
     f->opline = op;
     vorn_throw_error(nullptr, "Using $this when not in object context");
@@ -70,8 +68,6 @@ bool vorn_make_object_on_assign(vm_place* place, vm_member* property) {
     return false;
 }
 
-// ---- cells ----
-
 vval* vm_cached_cell(vm_member& property) {
     void** cache = property.own_cache();
     if (!cache) return nullptr;
@@ -81,8 +77,6 @@ vval* vm_cached_cell(vm_member& property) {
 }
 
 namespace {
-
-// ---- reading ----
 
 void read_property(vval* to, vm_member& property, int mode) {
     void** cache = property.own_cache();
@@ -121,8 +115,7 @@ template <int Mode> struct Fetch {
     requires(B == Kind::Const || (B != Kind::None && is_alone<Then>)) static VORN_INLINE Next run(Frame* f, Next op) {
         if constexpr (A != Kind::Const && B == Kind::Const) {
             vorn_object* object = vm_object_to_read<A>(f, op);
-            if (VORN_UNLIKELY(!object || (is_tmpvar(A) && object->gc.refcount == 1)))
-                return detour<read<Mode>>(f, op);
+            if (VORN_UNLIKELY(!object || (is_tmpvar(A) && object->gc.refcount == 1))) return detour<read<Mode>>(f, op);
             vval* cell = vm_peek_property(object, op, cache_at(f, op->extended_value));
             if (VORN_UNLIKELY(!cell || cell->tag >= VVAL_REFERENCE)) return detour<read<Mode>>(f, op);
             if constexpr (is_tmpvar(A)) --object->gc.refcount;
@@ -131,8 +124,6 @@ template <int Mode> struct Fetch {
         return detour<read<Mode>>(f, op);
     }
 };
-
-// ---- for a write ----
 
 void fetch_cell(vval* to, vm_member& property, int mode) {
     vval* cell = vm_cached_cell(property);
@@ -232,8 +223,6 @@ struct FetchArgument {
         return vm_fetch_property_for_write(f, op, FETCH_W);
     }
 };
-
-// ---- $this ----
 
 struct FetchThis {
     static VORN_INLINE Next run(Frame* f, Next op) {

@@ -5,7 +5,7 @@
 #include "class_cache.h"
 #include "place.h"
 
-// ---- fast paths: no call; null also for what only a slow part can tell ----
+// Fast paths: no call; null also for what only a slow part can tell.
 
 template <Kind A> VORN_INLINE vorn_object* vm_object_to_read(Frame* f, Next op) {
     vval* operand = &f->This;
@@ -39,8 +39,6 @@ template <bool Write = false> VORN_INLINE vval* vm_peek_property(vorn_object* ob
 VORN_INLINE vval* vm_peek_own_property(vorn_object* object, Next op, void** cache) {
     return vm_peek_property<true>(object, op, cache);
 }
-
-// ---- slow parts ----
 
 struct vm_member {
     vval object; // held, as is the name: handlers run script code

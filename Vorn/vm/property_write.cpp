@@ -32,8 +32,6 @@ bool vm_read_for_change(vm_member& property, vval* value) {
     return false;
 }
 
-// ---- assignment ----
-
 // Added to the table at once, where nothing else has a say in it.
 static bool add_dynamic_property(vm_member& property, vval* value) {
     void** cache = property.own_cache();
@@ -110,8 +108,6 @@ struct Assign {
     }
 };
 
-// ---- increment and decrement ----
-
 template <int Step> void step(vval* value) { (Step > 0 ? increment_function : decrement_function)(value); }
 
 template <int Step, bool Post> void step_by_handlers(vm_member& property, vval* to) {
@@ -177,8 +173,6 @@ template <int Direction, bool Post> struct Change {
         return resume_after(f);
     }
 };
-
-// ---- unset, isset, empty ----
 
 struct Unset {
     template <Kind A, Kind B>

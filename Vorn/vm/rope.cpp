@@ -79,7 +79,7 @@ template <bool Interpolated> struct Concat {
     }
 };
 
-// ---- ropes: the parts of an interpolated string, as pointers in consecutive temporaries ----
+// Ropes: the parts of an interpolated string, as pointers in consecutive temporaries.
 
 // Stores a part; true when a conversion had to run.
 template <Kind B> VORN_INLINE bool add_part(Frame* f, Next op, vorn_string** part) {
@@ -130,8 +130,6 @@ struct RopeEnd {
         return op + 1;
     }
 };
-
-// ---- output and small things ----
 
 struct Echo {
     template <Kind A>

@@ -8,8 +8,6 @@
 
 namespace {
 
-// ---- messages ----
-
 struct mismatch {
     const char* needed;
     const char* kind;
@@ -70,8 +68,6 @@ void report_return_type_error(const vorn_function* function, vorn_type type, con
     vorn_type_error("Return value of %s%s%s() must %s%s%s, %s%s returned", class_name, separator, name_of(function),
                     m.needed, m.kind, m.or_null, m.given, m.given_class);
 }
-
-// ---- checks ----
 
 // Weak mode converts scalars in place; strict mode takes only an integer for a float.
 bool verify_scalar_type(uint8_t code, vval* value, bool strict) {
@@ -206,8 +202,6 @@ int vorn_check_internal_arg_type(vorn_function* function, uint32_t n, vval* arg)
 
 namespace {
 
-// ---- receiving ----
-
 VORN_INLINE bool has_types(Frame* f) { return f->func->has(VORN_FN_HAS_TYPE_HINTS); }
 
 // What nearly every declared type gets: a value of just that type, or an object of just the class that the cache knows.
@@ -292,8 +286,6 @@ struct RecvVariadic {
     }
 };
 
-// ---- the result ----
-
 struct VerifyReturnType {
     static constexpr bool distinct = true;
     template <Kind A> static VORN_INLINE Next run(Frame* f, Next op) {
@@ -343,8 +335,6 @@ struct VerifyReturnType {
         return resume_at(f);
     }
 };
-
-// ---- the argument list ----
 
 struct FuncNumArgs {
     static VORN_INLINE Next run(Frame* f, Next op) {

@@ -157,8 +157,6 @@ struct CheckVar {
     }
 };
 
-// ---- global and static ----
-
 struct BindGlobal {
     static Next run(Frame* f, Next op) {
         f->opline = op;

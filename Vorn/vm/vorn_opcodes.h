@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+// clang-format off
 #define VORN_OPCODES(X) \
     X(0, VORN_NOP, 0x0) \
     X(1, VORN_ADD, 0x707) \
@@ -207,6 +208,7 @@
     X(196, VORN_UNSET_CV, 0x101) \
     X(197, VORN_ISSET_ISEMPTY_CV, 0x20101) \
     X(198, VORN_FETCH_LIST_W, 0x701)
+// clang-format on
 
 enum vorn_opcode : uint8_t {
 #define VORN_OPCODE_NAME(number, name, flags) name = number,

@@ -15,8 +15,6 @@ const char* const date_month_names[] = {"",     "January", "February",  "March",
 
 namespace {
 
-// ---- parts of a date ----
-
 int64_t weekday(const datelib_time* t) { return datelib_weekday(t->year, t->month, t->day); }
 int64_t twelve_hour(const datelib_time* t) { return t->hour % 12 ? t->hour % 12 : 12; }
 bool is_leap_year(const datelib_time* t) { return datelib_month_days(t->year, 2) == 29; }
@@ -44,8 +42,6 @@ datelib_zone_moment zone_moment(const datelib_time* t) {
     if (t->zone_type == DATELIB_ZONE_ABBR) return {t->utc_offset + 3600 * t->is_dst, t->is_dst, t->tz_abbr, 0};
     return {t->utc_offset, 0, nullptr, 0};
 }
-
-// ---- text ----
 
 // As "%0*ld" prints it: a minus sign counts to the width.
 void append_number(text_builder& to, int64_t number, size_t width = 1) {
@@ -314,8 +310,6 @@ void fn_idate(vorn_execute_data* frame, vval* return_value) {
     if (value == -1) return kiv_warn("Unrecognized date format token.");
     return_value->set_long(value);
 }
-
-// ---- the C library's formats ----
 
 // %s is written out here: the C library would work it out in the process's own zone.
 static vorn_string* with_epoch(std::string_view format, int64_t epoch) {

@@ -86,8 +86,6 @@ void fn_strtotime(vorn_execute_data* frame, vval* return_value) {
     datelib_time_free(time);
 }
 
-// ---- arrays of parts ----
-
 void fn_localtime(vorn_execute_data* frame, vval* return_value) {
     int64_t epoch = frame->num_args() ? 0 : kiv_time();
     bool associative = false;
@@ -128,8 +126,6 @@ void fn_getdate(vorn_execute_data* frame, vval* return_value) {
     add_assoc_string(return_value, "month", date_month_names[t.month]);
     add_index_long(return_value, 0, epoch);
 }
-
-// ---- what a date text says ----
 
 namespace {
 

@@ -4,8 +4,6 @@
 #include "ext/date/lib/zone_file.h"
 #include "kiv_date.h"
 
-// ---- default_zone.cpp ----
-
 const datelib_zone_database* date_zone_database();
 const char* date_default_zone_name(const datelib_zone_database* database);
 bool date_zone_database_is_external();
@@ -19,8 +17,6 @@ void date_open_zone_cache(); // for the request that starts
 void date_close_zone_cache();
 
 void date_warn_of_directive_zone(const char* value);
-
-// ---- date_format.cpp ----
 
 extern const char* const date_day_names[7];    // from Sunday
 extern const char* const date_month_names[13]; // from 1
@@ -37,12 +33,8 @@ struct date_instant {
     explicit date_instant(int64_t epoch, bool local = true);
 };
 
-// ---- date_functions.cpp ----
-
 // Appends the counts and texts of a reader's messages to an array.
 void date_add_parse_errors(vval* to, const datelib_messages* messages);
-
-// ---- what scripts call ----
 
 enum date_sun_result : int64_t { SUNFUNCS_RET_TIMESTAMP = 0, SUNFUNCS_RET_STRING = 1, SUNFUNCS_RET_DOUBLE = 2 };
 

@@ -72,8 +72,6 @@ const char* date_default_zone_name(const datelib_zone_database* database) {
     return g.directive_zone;
 }
 
-// ---- rules ----
-
 void date_open_zone_cache() {
     date_globals.zone_cache = nullptr;
     last_used = nullptr;
@@ -118,8 +116,6 @@ datelib_timezone_info* get_timezone_info() {
     }
     return info;
 }
-
-// ---- functions ----
 
 void fn_date_default_timezone_set(vorn_execute_data* frame, vval* return_value) {
     std::string_view identifier;

@@ -2,9 +2,9 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
-#include <functional>
 #include <charconv>
 #include <cmath>
+#include <functional>
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/base/vorn_smart_str.h"

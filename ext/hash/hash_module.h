@@ -33,7 +33,7 @@ void kiv_hash_register_algo(const char* name, const kiv_hash_ops* ops);
 const kiv_hash_ops* kiv_hash_fetch_ops(const char* name, size_t length);
 }
 
-// ---- running an algorithm: kiv_hash_open, perhaps kiv_hash_hmac_start, any input, kiv_hash_finish ----
+// Running an algorithm: kiv_hash_open, perhaps kiv_hash_hmac_start, any input, kiv_hash_finish.
 
 void* kiv_hash_open(const kiv_hash_ops* ops); // a new context in its start state
 
@@ -59,8 +59,6 @@ void kiv_hash_text(vval* result, const kiv_hash_ops* ops, std::string_view text,
 // The same for a file. False when it can't be opened or read to its end, which the stream reports.
 void kiv_hash_file(vval* result, const kiv_hash_ops* ops, const char* path, kiv_stream_context* stream_context,
                    const vorn_string* key, bool binary);
-
-// ---- what scripts call ----
 
 enum class kiv_hash_of { TEXT, FILE };
 // hash(algorithm, text [, binary]) and hash_hmac(algorithm, text, key [, binary]), also for files; `binary` is what

@@ -43,8 +43,8 @@ string_view resized(string_view bytes, size_t size) {
 }
 
 struct kiv_openssl_cipher_mode {
-    bool is_aead;       // it makes and checks a tag
-    bool is_single_run; // it must know all lengths beforehand, and checks the tag while it takes the data
+    bool is_aead;          // it makes and checks a tag
+    bool is_single_run;    // it must know all lengths beforehand, and checks the tag while it takes the data
     bool needs_tag_length; // before the key, in both directions
 };
 

@@ -61,8 +61,6 @@ extern "C" {
 
 extern kiv_pcre_globals pcre_globals;
 
-// ---- patterns ----
-
 // The pattern "/…/modifiers", or null after a warning. Hold it while script code may run: that may compile others,
 // which drive it out of the cache.
 pcre_cache_entry* pcre_get_compiled_regex_cache(vorn_string* regex);
@@ -81,8 +79,6 @@ pcre2_match_context* kiv_pcre_mctx();
 pcre2_match_data* kiv_pcre_create_match_data(uint32_t capture_count, pcre2_code* re); // a count of 0: ask the pattern
 void kiv_pcre_free_match_data(pcre2_match_data* data);
 void kiv_pcre_exec_error(int result); // sets the error code
-
-// ---- work ----
 
 // The number of matches, false after an error, null for wrong flags. matches may be null.
 void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject, size_t length, vval* return_value, vval* matches,

@@ -30,8 +30,6 @@ void kiv_pcre_release(void* block, void*) { std::free(block); }
 void* allocate_for_request(size_t size, void*) { return _emalloc(size); }
 void release_for_request(void* block, void*) { _efree(block); }
 
-// ---- directives ----
-
 uint32_t capped_limit(int64_t limit) { // a negative one is none
     return limit < 0 || limit > UINT32_MAX ? UINT32_MAX : static_cast<uint32_t>(limit);
 }
@@ -51,8 +49,6 @@ VORN_INI_HANDLER(OnUpdatePcreJit) {
     pcre2_jit_stack_assign(library.match, nullptr, pcre_globals.jit ? library.jit_stack : nullptr);
     return SUCCESS;
 }
-
-// ---- constants and information ----
 
 struct config_text {
     char text[128] = "";
@@ -108,8 +104,6 @@ void pcre_module_info(vorn_module_entry* module) {
     display_ini_entries(module);
 }
 
-// ---- start and end ----
-
 void pcre_globals_constructor(void*) {
     pcre_globals = {};
     pcre_globals.jit = true;
@@ -160,8 +154,6 @@ int pcre_request_startup(int, int) {
             static_cast<pcre_cache_entry*>(b.val.ptr)->refcount = 0;
     return SUCCESS;
 }
-
-// ---- functions ----
 
 constexpr vorn_function_entry functions[] = {
     function<"preg_match($pattern, $subject, &$matches=, $flags=, $offset=)">(fn_preg_match),

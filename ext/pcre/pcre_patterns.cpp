@@ -40,8 +40,6 @@ int kiv_pcre_evict_entry(vval* value, void* budget) {
     return --*left ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_REMOVE | VORN_HASH_APPLY_STOP;
 }
 
-// ---- the text of a pattern ----
-
 struct pattern_text {
     std::string_view pattern;
     uint32_t options = 0;
@@ -103,8 +101,6 @@ bool read_pattern(const vorn_string* regex, pattern_text* to) {
     to->pattern = {at, static_cast<size_t>(found - at)};
     return read_modifiers(found + 1, text_end, to);
 }
-
-// ---- compiling ----
 
 // Does the locale of the script change what letters are?
 vorn_string* locale_that_counts() {

@@ -2,8 +2,6 @@
 #include "main/kiv.h"
 #include "preg.h"
 
-// ---- the walk ----
-
 namespace {
 
 // Behind an empty match the next one may begin at the same place, but isn't empty then.
@@ -72,8 +70,6 @@ bool pcre_matches::next() {
     return true;
 }
 
-// ---- what scripts get of a match ----
-
 vval pcre_text_at(const vval& text, int64_t offset) {
     vval pair, number = made(&vval::set_long, offset);
     array_init(&pair, 2);
@@ -116,8 +112,6 @@ void pcre_add_groups(vorn_array* to, const pcre_matches& match, vorn_string* con
         vorn_hash_str_update(to, "MARK", &text);
     }
 }
-
-// ---- preg_match, preg_match_all ----
 
 namespace {
 

@@ -30,8 +30,6 @@ vorn_string* replace_matches(pcre_cache_entry* entry, vorn_string* subject, std:
     return result.finish();
 }
 
-// ---- texts that refer to groups ----
-
 // The length of a reference (\1, $12, ${12}) that the text begins with, or 0.
 size_t kiv_pcre_parse_backref(std::string_view text, uint32_t* group) {
     auto digit = [text](size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '9'; };
@@ -63,8 +61,6 @@ void append_expanded(text_builder* to, std::string_view text, const pcre_matches
     }
 }
 
-// ---- callbacks ----
-
 // What the callback makes of the match. Without an answer the match stays as it is.
 void append_answer(text_builder* to, const pcre_matches& match, vorn_string* const* names, vorn_callable* callback) {
     if (executor_globals.exception) return to->append(match.text(0));
@@ -92,8 +88,6 @@ vorn_string* kiv_pcre_replace_callback_impl(pcre_cache_entry* entry, vorn_string
     _efree(names);
     return result;
 }
-
-// ---- one or many patterns, one or many subjects ----
 
 struct replacement {
     vval* text;              // a string, or an array with one for each pattern

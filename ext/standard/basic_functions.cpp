@@ -47,8 +47,6 @@ constexpr const kiv_submodule* submodules[] = {
 #undef KIV_SUBMODULE
 };
 
-// ---- the files' hooks ----
-
 bool is_started(const kiv_submodule* submodule) {
     return vorn_hash_str_exists(&kiv_standard_submodules, submodule->name, std::strlen(submodule->name));
 }
@@ -70,15 +68,10 @@ struct url_wrapper {
     bool stays; // when the module ends
 };
 constexpr url_wrapper url_wrappers[] = {
-    {"kiv", &kiv_stream_kiv_wrapper, false},
-    {"file", &kiv_plain_files_wrapper, true},
-    {"glob", &kiv_glob_stream_wrapper, true},
-    {"data", &kiv_stream_rfc2397_wrapper, true},
-    {"http", &kiv_stream_http_wrapper, false},
-    {"ftp", &kiv_stream_ftp_wrapper, false},
+    {"kiv", &kiv_stream_kiv_wrapper, false},   {"file", &kiv_plain_files_wrapper, true},
+    {"glob", &kiv_glob_stream_wrapper, true},  {"data", &kiv_stream_rfc2397_wrapper, true},
+    {"http", &kiv_stream_http_wrapper, false}, {"ftp", &kiv_stream_ftp_wrapper, false},
 };
-
-// ---- constants ----
 
 void register_constants(int module_number) {
     using namespace std::numbers;
@@ -129,8 +122,6 @@ void register_constants(int module_number) {
     };
     vorn_register_constants(numbers, module_number);
 }
-
-// ---- the module ----
 
 // This is done between requests and not when one starts, since forms and sessions are read before the module's turn.
 void reset_request_state() {
@@ -224,8 +215,6 @@ void kiv_standard_module_info(vorn_module_entry* module) {
 }
 
 constexpr vorn_module_dep dependencies[] = {{"session", nullptr, nullptr, MODULE_DEP_OPTIONAL}, {}};
-
-// ---- functions ----
 
 void fn_set_time_limit(vorn_execute_data* frame, vval* return_value) {
     int64_t seconds;

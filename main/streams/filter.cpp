@@ -112,8 +112,6 @@ void kiv_stream_release_filters(kiv_stream_filter_chain* chain) {
 
 extern "C" {
 
-// ---- factories ----
-
 int kiv_stream_filter_register_factory(const char* name, const kiv_stream_filter_factory* factory) {
     vorn_string* key = vorn_string_init_interned(name, std::strlen(name), true);
     return vorn_hash_add_ptr(&filter_factories, key, const_cast<kiv_stream_filter_factory*>(factory)) ? SUCCESS
@@ -155,8 +153,6 @@ kiv_stream_filter* kiv_stream_filter_create(const char* name, vval* params, uint
         kiv_warn(factory ? "unable to create or locate filter \"%s\"" : "unable to locate filter \"%s\"", name);
     return filter;
 }
-
-// ---- buckets ----
 
 kiv_stream_bucket* kiv_stream_bucket_new(kiv_stream* stream, char* bytes, size_t length, uint8_t own_buf,
                                          uint8_t buf_persistent) {
@@ -221,8 +217,6 @@ kiv_stream_bucket* kiv_stream_bucket_make_writeable(kiv_stream_bucket* bucket) {
     kiv_stream_bucket_delref(bucket);
     return copy;
 }
-
-// ---- filters ----
 
 kiv_stream_filter* _kiv_stream_filter_alloc(const kiv_stream_filter_ops* fops, void* abstract, uint8_t persistent) {
     auto* filter = static_cast<kiv_stream_filter*>(pecalloc(1, sizeof(kiv_stream_filter), persistent));

@@ -19,8 +19,6 @@ struct kiv_stream_wrapper;
 
 using kiv_stream_statbuf = struct stat;
 
-// ---- filters ----
-
 struct kiv_stream_bucket_brigade {
     kiv_stream_bucket* head;
     kiv_stream_bucket* tail;
@@ -69,8 +67,6 @@ struct kiv_stream_filter_factory {
     kiv_stream_filter* (*create_filter)(const char* name, vval* params, uint8_t persistent);
 };
 
-// ---- the stream ----
-
 enum kiv_stream_option : int {
     STREAM_OPTION_BLOCKING = 1, // 0, 1 → the previous mode
     STREAM_OPTION_READ_BUFFER = 2,
@@ -112,8 +108,8 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_AVOID_BLOCKING = 0x10,
     STREAM_FLAG_NO_CLOSE = 0x20,
     STREAM_FLAG_IS_DIR = 0x40,
-    STREAM_FLAG_NO_FCLOSE = 0x80,  // native code owns it: it has not been handed to the script
-    STREAM_FLAG_DONT_WAIT = 0x100, // the reader has some bytes already: read slots give what is there, or nothing
+    STREAM_FLAG_NO_FCLOSE = 0x80,    // native code owns it: it has not been handed to the script
+    STREAM_FLAG_DONT_WAIT = 0x100,   // the reader has some bytes already: read slots give what is there, or nothing
     STREAM_FLAG_READ_FAILED = 0x200, // the last read ended the data with an error
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
@@ -161,8 +157,6 @@ struct kiv_stream {
 };
 
 inline size_t kiv_stream_buffered(const kiv_stream* s) { return static_cast<size_t>(s->writepos - s->readpos); }
-
-// ---- wrappers ----
 
 enum kiv_stream_open_option : int {
     STREAM_USE_PATH = 1,
@@ -219,8 +213,6 @@ struct kiv_stream_wrapper {
     void* abstract;
     int is_url; // reaches other hosts: subject to allow_url_fopen and allow_url_include
 };
-
-// ---- contexts ----
 
 enum kiv_stream_notify_code : int {
     STREAM_NOTIFY_RESOLVE = 1,

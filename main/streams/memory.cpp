@@ -11,8 +11,6 @@ namespace {
 kiv_stream_memory_data* memory_of(kiv_stream* s) { return static_cast<kiv_stream_memory_data*>(s->abstract); }
 kiv_stream_temp_data* temp_of(kiv_stream* s) { return static_cast<kiv_stream_temp_data*>(s->abstract); }
 
-// ---- memory ----
-
 void reserve(kiv_stream_memory_data* memory, size_t size) {
     if (size <= memory->room) return;
     memory->room = std::max(size, memory->room + memory->room / 2);
@@ -97,8 +95,6 @@ int memory_set_option(kiv_stream* stream, int option, int value, void* pointer) 
 
 int nothing_to_flush(kiv_stream*) { return 0; }
 int no_cast(kiv_stream*, int, void**) { return -1; }
-
-// ---- memory that may become a file ----
 
 // The bytes go into a file, which stands where the memory stood.
 bool move_to_file(kiv_stream* stream, kiv_stream* file) {

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-// Whether the mark that starts an inner URL occurs too often, whatever other wrappers stand in between. Each level costs
-// stack, and time for the whole rest of the path.
+// Whether the mark that starts an inner URL occurs too often, whatever other wrappers stand in between. Each level
+// costs stack, and time for the whole rest of the path.
 inline bool kiv_url_is_nested_too_deeply(const char* path, const char* mark) {
     constexpr int deepest = 100;
     for (int depth = 0; (path = strcasestr(path, mark)); ++path)

@@ -25,8 +25,6 @@ const char* local_path(const char* path) {
 
 void forget_stat(bool with_realpath) { kiv_clear_stat_cache(with_realpath, nullptr, 0); }
 
-// ---- opening ----
-
 kiv_stream* plain_open(kiv_stream_wrapper*, const char* path, const char* mode, int options, vorn_string** opened_path,
                        kiv_stream_context*) {
     path = local_path(path);
@@ -69,8 +67,6 @@ int dir_rewind(kiv_stream* stream, int64_t, int, int64_t*) {
     rewinddir(static_cast<DIR*>(stream->abstract));
     return 0;
 }
-
-// ---- changes ----
 
 // The system's reason as a warning about the path.
 int refuse(const char* path) {
@@ -170,8 +166,6 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
     }
     return 1;
 }
-
-// ---- metadata ----
 
 int warn_about(const char* path, const char* format, const char* what) {
     kiv_error_docref1(nullptr, path, E_WARNING, format, what);

@@ -113,8 +113,6 @@ line_piece next_line_piece(kiv_stream* stream, size_t room) {
 
 } // namespace
 
-// ---- the read buffer ----
-
 void kiv_stream_buffer_room(kiv_stream* stream, size_t size, size_t growth) {
     auto room = [=] { return stream->readbuflen - static_cast<size_t>(stream->writepos); };
     if (room() >= size) return;
@@ -136,8 +134,6 @@ void kiv_stream_buffer_append(kiv_stream* stream, const char* bytes, size_t coun
     std::memcpy(stream->readbuf + stream->writepos, bytes, count);
     stream->writepos += static_cast<int64_t>(count);
 }
-
-// ---- writing past the filters ----
 
 size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t count) {
     if (!stream->ops->write) return 0;
@@ -172,8 +168,6 @@ bool kiv_stream_write_brigade(kiv_stream* stream, kiv_stream_bucket_brigade* bri
 }
 
 extern "C" {
-
-// ---- reading ----
 
 int _kiv_stream_fill_read_buffer(kiv_stream* stream, size_t size) {
     if (stream->readfilters.head) fill_filtered(stream, size);
@@ -287,8 +281,6 @@ vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const 
     return record;
 }
 
-// ---- writing ----
-
 size_t _kiv_stream_write(kiv_stream* stream, const char* bytes, size_t count) {
     if (!bytes || !count || !stream->ops->write) return 0;
     bool written;
@@ -332,8 +324,6 @@ int _kiv_stream_flush(kiv_stream* stream, int closing) {
                  "closed, possibly out of free disk space");
     return -1;
 }
-
-// ---- positions ----
 
 int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
     if (stream->fclose_stdiocast == 2) std::fflush(stream->stdiocast); // what was written through it comes first
@@ -390,8 +380,6 @@ int _kiv_stream_eof(kiv_stream* stream) {
     }
     return stream->eof && !kiv_stream_buffered(stream);
 }
-
-// ---- options ----
 
 int _kiv_stream_set_option(kiv_stream* stream, int option, int value, void* pointer) {
     if (stream->ops->set_option) {

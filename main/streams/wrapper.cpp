@@ -110,8 +110,6 @@ void kiv_stream_wrappers_shutdown() { vorn_hash_destroy(&url_wrappers); }
 
 extern "C" {
 
-// ---- the registry ----
-
 int kiv_register_url_stream_wrapper(const char* protocol, kiv_stream_wrapper* wrapper) {
     size_t length = std::strlen(protocol);
     if (kiv_stream_scheme_length(protocol) != length) return FAILURE;
@@ -171,8 +169,6 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
     return wrapper;
 }
 
-// ---- what wrappers have to say about failures ----
-
 void kiv_stream_wrapper_log_error(kiv_stream_wrapper* wrapper, int options, const char* format, ...) {
     int error = errno;
     va_list arguments;
@@ -218,8 +214,6 @@ void kiv_stream_forget_wrapper_errors(kiv_stream_wrapper* wrapper) {
         vorn_hash_str_del(file_globals.wrapper_errors, key.data(), key.size());
     }
 }
-
-// ---- opening ----
 
 kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int options, vorn_string** opened_path,
                                         kiv_stream_context* context) {
@@ -285,8 +279,6 @@ kiv_stream* _kiv_stream_open_wrapper_ex(const char* path, const char* mode, int 
     vorn_string_release_maybe(resolved);
     return stream;
 }
-
-// ---- paths ----
 
 int _kiv_stream_stat_path(const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context* context) {
     *ssb = {};

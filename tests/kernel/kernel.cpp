@@ -48,8 +48,6 @@ int Kernel::add_link(const std::vector<u8>* address) {
     return result;
 }
 
-/* ---- Memory, CPUs, names */
-
 void* __alloc_percpu(size_t size, size_t alignment) {
     EXPECT_EQ(size, 16u);
     EXPECT_EQ(alignment, 8u);
@@ -65,8 +63,6 @@ void get_random_bytes(void* buffer, int size) {
     static std::mt19937 random(1);
     for (int i = 0; i < size; i++) static_cast<u8*>(buffer)[i] = u8(random());
 }
-
-/* ---- Locks */
 
 void down_write(rw_semaphore* semaphore) {
     EXPECT_FALSE(semaphore->is_taken || is_rtnl_taken);
@@ -92,8 +88,6 @@ void rtnl_unlock() {
     }
     unregistered.clear();
 }
-
-/* ---- Link types and devices */
 
 int __rtnl_link_register(rtnl_link_ops* type) {
     EXPECT_TRUE(is_rtnl_taken && pernet_ops_rwsem.is_taken);
@@ -171,8 +165,6 @@ int eth_mac_addr(net_device* device, void* address) {
     return 0;
 }
 int eth_validate_addr(net_device* device) { return is_valid_ether_addr(device->dev_addr) ? 0 : -EADDRNOTAVAIL; }
-
-/* ---- Packets */
 
 void skb_tstamp_tx(sk_buff* packet, skb_shared_hwtstamps* stamps) {
     EXPECT_EQ(stamps, nullptr);

@@ -1,5 +1,5 @@
-// Handlers as Vorn/vm has them, for the test of handler_jumps itself: one that jumps on, and with CALLS one that cannot,
-// since a local whose address is known elsewhere is still alive.
+// Handlers as Vorn/vm has them, for the test of handler_jumps itself: one that jumps on, and with CALLS one that
+// cannot, since a local whose address is known elsewhere is still alive.
 struct Instruction {
     const void* handler;
     long operand;

@@ -25,8 +25,6 @@ int32_t to_int32(double value) { return static_cast<int32_t>(datelib_to_int64(va
 
 } // namespace
 
-// ---- Records
-
 datelib_time* datelib_time_new() { return ecalloc<datelib_time>(); }
 
 void datelib_time_free(datelib_time* time) {
@@ -93,8 +91,6 @@ void datelib_zone_offset_free(datelib_zone_offset* offset) {
     _efree(offset->abbr);
     _efree(offset);
 }
-
-// ---- Calendar
 
 int64_t datelib_day_number(int64_t year, int64_t month, int64_t day) {
     // Years begin in March, so that the leap day is a year's last and months have a common formula.
@@ -183,8 +179,6 @@ int datelib_date_is_valid(int64_t year, int64_t month, int64_t day) {
     return month >= 1 && month <= 12 && day >= 1 && day <= datelib_month_days(year, month);
 }
 
-// ---- Texts and numbers
-
 int datelib_compare_nocase(const char* a, const char* b) {
     if (a == b) return 0;
     size_t i = 0;
@@ -223,8 +217,6 @@ void datelib_hms_to_hours(int32_t hours, int32_t minutes, int32_t seconds, doubl
     double rest = minutes / 60.0 + seconds / 3600.0;
     *value = hours > 0 ? hours + rest : hours - rest;
 }
-
-// ---- Dumps
 
 namespace {
 

@@ -91,8 +91,6 @@ struct datelib_zone_offset {
     int64_t transition_start; // since when; INT64_MIN: from before the first transition
 };
 
-// ---- Zone data
-
 struct datelib_zone_index_entry {
     const char* id;
     uint32_t position; // byte offset into the database's data
@@ -182,8 +180,6 @@ enum datelib_zone_error : int {
     DATELIB_ZONE_BAD_COUNTS = 7,
 };
 
-// ---- Messages of the readers of date texts
-
 struct datelib_message {
     int32_t code;     // below 512: warning
     int32_t position; // byte offset in the text
@@ -202,8 +198,6 @@ struct datelib_messages {
 typedef datelib_timezone_info* (*datelib_zone_lookup)(const char* identifier, const datelib_zone_database* database,
                                                       int* error_code);
 
-// ---- Abbreviations
-
 struct datelib_zone_abbr {
     const char* abbr; // lower case; null ends a table
     int32_t is_dst;
@@ -212,8 +206,6 @@ struct datelib_zone_abbr {
 };
 
 extern "C" {
-
-// ---- Records (calendar.cpp)
 
 datelib_time* datelib_time_new();
 void datelib_time_free(datelib_time* time);
@@ -230,7 +222,7 @@ datelib_relative_time* datelib_relative_copy(const datelib_relative_time* relati
 datelib_zone_offset* datelib_zone_offset_new();
 void datelib_zone_offset_free(datelib_zone_offset* offset);
 
-// ---- Calendar (calendar.cpp). Months must be 1 to 12 except in the validity test.
+// Calendar (calendar.cpp). Months must be 1 to 12 except in the validity test.
 
 int64_t datelib_weekday(int64_t year, int64_t month, int64_t day);     // 0 Sunday to 6 Saturday
 int64_t datelib_iso_weekday(int64_t year, int64_t month, int64_t day); // 1 Monday to 7 Sunday
@@ -258,8 +250,6 @@ enum { DATELIB_DUMP_RELATIVE = 1, DATELIB_DUMP_TYPE = 2 };
 void datelib_dump_time(const datelib_time* time, int options);
 void datelib_dump_relative(const datelib_relative_time* relative);
 
-// ---- Zones (zone_database.cpp, zone_file.cpp)
-
 // The machine's own zone files. Its index and data take a walk over them: they stand from the first call of
 // datelib_identifier_list on, for the life of the process.
 const datelib_zone_database* datelib_system_database();
@@ -286,13 +276,11 @@ const datelib_zone_tab_entry* datelib_zone_tab_lookup(datelib_zone_tab_entry* co
 uint32_t datelib_zone_tab_hash(const char* identifier);
 const char* datelib_parse_coordinate(const char* text, double* degrees); // null: not a coordinate
 
-// ---- Abbreviations (zone_names.cpp). An offset of -1 stands for any.
+// Abbreviations (zone_names.cpp). An offset of -1 stands for any.
 
 const datelib_zone_abbr* abbreviation_search(const char* word, int64_t utc_offset, int is_dst);
 const char* zone_id_from_abbreviation(const char* abbr, int64_t utc_offset, int is_dst);
 const datelib_zone_abbr* abbreviation_table();
-
-// ---- Instants (epoch.cpp)
 
 // Brings the civil fields into range, applies the relative part and computes the epoch. The rules serve a value
 // without a zone, which then has that zone.
@@ -313,14 +301,12 @@ void datelib_set_abbr_zone(datelib_time* time, int32_t utc_offset, const char* a
 void datelib_set_rules_zone(datelib_time* time, datelib_timezone_info* info);
 int32_t datelib_current_offset(const datelib_time* time);
 
-// ---- Intervals (interval.cpp). Epochs must be up to date; arguments stay as they are, results are new records.
+// Intervals (interval.cpp). Epochs must be up to date; arguments stay as they are, results are new records.
 
 datelib_relative_time* datelib_difference(const datelib_time* first, const datelib_time* second);
 datelib_time* datelib_add_interval(const datelib_time* time, const datelib_relative_time* interval);
 datelib_time* datelib_sub_interval(const datelib_time* time, const datelib_relative_time* interval);
 void datelib_relative_normalize(const datelib_time* base, datelib_relative_time* interval);
-
-// ---- Sun (sun.cpp)
 
 // When the sun crosses an altitude on the date of `time`: 0 it does, 1 it stays above, -1 below. Hours are of UTC and
 // written for 0 only. Leaves `time` at noon with its old epoch.
@@ -329,7 +315,7 @@ int datelib_sun_rise_set(datelib_time* time, double longitude, double latitude, 
 double datelib_julian_day(int64_t epoch);
 double datelib_j2000_day(int64_t epoch);
 
-// ---- Date texts (scan.re, parse_format.cpp, parse_iso.re, read.cpp). Texts need no ending NUL. A message container is
+// Date texts (scan.re, parse_format.cpp, parse_iso.re, read.cpp). Texts need no ending NUL. A message container is
 // handed out when there is a slot for it and then belongs to the caller.
 
 datelib_time* scan_date_string(const char* text, size_t length, datelib_messages** messages,

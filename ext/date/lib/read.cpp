@@ -113,8 +113,6 @@ void add_message(datelib_message** list, int32_t* count, datelib_report report, 
 
 } // namespace
 
-// ---- Messages
-
 datelib_messages* datelib_messages_new() {
     return static_cast<datelib_messages*>(_ecalloc(1, sizeof(datelib_messages)));
 }
@@ -142,8 +140,6 @@ void datelib_messages_hand_over(datelib_messages* messages, datelib_messages** s
         datelib_messages_free(messages);
     }
 }
-
-// ---- Numbers
 
 int64_t add_capped(int64_t a, int64_t b) {
     int64_t sum;
@@ -195,8 +191,6 @@ int64_t two_digit_year(int64_t year, int digits) {
     if (year == UNSET || digits >= 4 || year >= 100) return year;
     return year + (year < 70 ? 2000 : 1900);
 }
-
-// ---- Words
 
 void trim_text(const char** text, size_t* length) {
     while (*length && is_space((*text)[*length - 1])) --*length;
@@ -296,8 +290,6 @@ int64_t scan_meridian(const char** cursor, int64_t hour) {
     return morning ? 0 : 12;
 }
 
-// ---- Zones
-
 int64_t scan_offset_digits(const char** cursor) {
     const char* text = *cursor;
     const size_t length = strspn(text, "0123456789:");
@@ -359,8 +351,6 @@ int64_t scan_zone(const char** cursor, int32_t* is_dst, datelib_time* time, int*
     while (**cursor == ')') ++*cursor;
     return offset;
 }
-
-// ---- Fields that a text left open
 
 datelib_time* datelib_time_new_unset() {
     datelib_time* time = datelib_time_new();

@@ -33,7 +33,7 @@ void scan_add_warning(date_scanner* s, datelib_report report) {
     datelib_add_warning(s->messages, report, size_t(s->token - s->buffer), *s->token);
 }
 
-// ---- Steps that forms share. One that returns false has reported why the form ends there.
+// Steps that forms share. One that returns false has reported why the form ends there.
 
 bool claim_date(date_scanner* s) {
     if (s->time->have_date) {
@@ -92,8 +92,6 @@ void read_time_of_day(date_scanner* s, const char** text) {
 }
 
 void read_meridian(date_scanner* s, const char** text) { s->time->hour += scan_meridian(text, s->time->hour); }
-
-// ---- Forms of dates in numbers
 
 void iso_date(date_scanner* s, const char* text) {
     if (!claim_date(s)) return;
@@ -163,8 +161,6 @@ void four_digits(date_scanner* s, const char* text) {
 
 void year_only(date_scanner* s, const char* text) { s->time->year = scan_number(&text, 4); }
 
-// ---- Forms of times and zones
-
 void time12(date_scanner* s, const char* text) {
     if (!claim_time(s)) return;
     read_time_of_day(s, &text);
@@ -206,8 +202,6 @@ void epoch_seconds(date_scanner* s, const char* text) {
 void zone_text(date_scanner* s, const char* text) {
     if (claim_zone(s)) read_zone(s, &text);
 }
-
-// ---- Forms of a date with a time
 
 void iso_datetime(date_scanner* s, const char* text) {
     if (!claim_time(s) || !claim_date(s)) return;
@@ -259,8 +253,6 @@ void month_day_time12(date_scanner* s, const char* text) {
     read_meridian(s, &text);
 }
 
-// ---- Forms of dates with month names
-
 void month_only(date_scanner* s, const char* text) {
     if (claim_date(s)) s->time->month = scan_month_word(&text);
 }
@@ -300,8 +292,6 @@ void year_mon_day(date_scanner* s, const char* text) {
     s->time->month = scan_month(&text);
     s->time->day = scan_number(&text, 2);
 }
-
-// ---- Relative forms and keywords
 
 void weekday_name(date_scanner* s, const char* text) {
     datelib_relative_time& relative = s->time->relative;
@@ -401,8 +391,6 @@ void yesterday(date_scanner* s, const char*) {
     s->time->have_relative = 1;
     s->time->relative.d = -1;
 }
-
-// ---- The scanner
 
 typedef void (*date_form)(date_scanner* s, const char* text);
 

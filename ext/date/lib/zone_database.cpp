@@ -209,8 +209,6 @@ datelib_timezone_info* datelib_timezone_info_read(const char* identifier, const 
     return info;
 }
 
-// ---- zone.tab
-
 const char* datelib_parse_coordinate(const char* text, double* degrees) {
     if (*text != '+' && *text != '-') return nullptr;
     double sign = *text++ == '-' ? -1 : 1;

@@ -13,8 +13,6 @@ constexpr int64_t day_seconds = 86400;
 constexpr int64_t cycle_seconds = 146097 * day_seconds; // 400 years: the rules repeat with them
 constexpr int64_t last_listed_year = 2037;              // of the transitions that a rule adds to the list
 
-// ---- Yearly rules
-
 struct rule_moment {
     int64_t time;
     int32_t type;
@@ -59,8 +57,6 @@ rule_moment rule_at(const datelib_timezone_info* info, int64_t epoch) {
     found.time = add_capped(epoch, found.time - in_cycle);
     return found;
 }
-
-// ---- The text that ends a zone file, such as "CET-1CEST,M3.5.0,M10.5.0/3"
 
 struct zone_text {
     const char* at;
@@ -149,8 +145,6 @@ bool read_rule(zone_text text, rule_text* rule) {
     }
     return read_change(text, &rule->dst_start) && read_change(text, &rule->dst_end) && text.at == text.end;
 }
-
-// ---- The data
 
 struct input {
     const unsigned char* at;

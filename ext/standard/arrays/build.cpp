@@ -14,8 +14,6 @@ constexpr int64_t MAX_ELEMENTS = INT32_MAX;
 constexpr const char* NEXT_IS_OCCUPIED = "Cannot add element to the array as the next element is already occupied";
 constexpr const char* STEP_EXCEEDS_RANGE = "step exceeds the specified range";
 
-// ---- filling ----
-
 void fn_array_fill(vorn_execute_data* frame, vval* return_value) {
     int64_t start, count;
     vval* value;
@@ -61,8 +59,6 @@ void fn_array_fill_keys(vorn_execute_data* frame, vval* return_value) {
         }
     }
 }
-
-// ---- range ----
 
 void integer_range(vval* return_value, int64_t low, int64_t high, double step) {
     auto by = static_cast<uint64_t>(step);
@@ -140,8 +136,6 @@ void fn_range(vorn_execute_data* frame, vval* return_value) {
         integer_range(return_value, from, to, step);
     }
 }
-
-// ---- changing an array in place ----
 
 // Closes the holes, and gives every element the key of its place when the table is packed.
 void close_gaps(vorn_array* list) {
@@ -255,8 +249,6 @@ void fn_array_shift(vorn_execute_data* frame, vval* return_value) {
     vorn_hash_internal_pointer_reset_ex(queue, &queue->internal_pointer);
 }
 
-// ---- splicing ----
-
 // Iterators follow their elements into a table without holes; new_place says where the n-th element goes.
 template <class NewPlace> void move_iterators(const vorn_array* list, NewPlace new_place) {
     if (!list->iterator_count) return;
@@ -364,8 +356,6 @@ void fn_array_splice(vorn_execute_data* frame, vval* return_value) {
     });
     vval_release(&original);
 }
-
-// ---- slicing ----
 
 void fn_array_slice(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;

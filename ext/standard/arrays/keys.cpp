@@ -15,8 +15,6 @@ constexpr uint64_t max_padding = 1048576;
 
 bool has_holes(const vorn_array* list) { return list->used != list->count; }
 
-// ---- keys ----
-
 void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     vval* wanted = nullptr;
@@ -59,8 +57,6 @@ void fn_array_change_key_case(vorn_execute_data* frame, vval* return_value) {
     }
     return_value->set_new_array(changed);
 }
-
-// ---- values ----
 
 void fn_array_values(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
@@ -119,8 +115,6 @@ void fn_array_unique(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame, list, OPTIONAL, flags)) return_value->set_array(kiv_array_unique(list, flags));
 }
 
-// ---- padding ----
-
 void fn_array_pad(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t size;
@@ -147,8 +141,6 @@ void fn_array_pad(vorn_execute_data* frame, vval* return_value) {
     if (size > 0) pad();
     return_value->set_new_array(padded);
 }
-
-// ---- columns ----
 
 // A column's name, made an integer or a string. False when it can't be one.
 bool take_column_name(vval*& name, const char* which) {
@@ -229,8 +221,6 @@ void fn_array_column(vorn_execute_data* frame, vval* return_value) {
     }
     return_value->set_new_array(result);
 }
-
-// ---- distinct values ----
 
 // By their text, in one pass.
 vorn_array* unique_texts(vorn_array* list) {

@@ -34,8 +34,6 @@ int answer(bool is_sound) {
     return is_sound;
 }
 
-// ---- joining values of equal keys ----
-
 // These answer false when they were led back into an array that they are in.
 bool merge_recursively(vorn_array* destination, vorn_array* source);
 
@@ -114,8 +112,6 @@ int replace(vorn_array* destination, vorn_array* source) {
     vorn_hash_merge(destination, source, vval_add_ref, true);
     return 1;
 }
-
-// ---- script functions ----
 
 vorn_array* start_merged(vorn_array* first, std::span<vval> all) {
     uint64_t count = 0;

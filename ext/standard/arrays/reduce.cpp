@@ -7,8 +7,6 @@
 
 namespace {
 
-// ---- random keys ----
-
 // Tries slots while at least half of them hold elements; else counts the elements up to one of them.
 const vorn_hash_bucket& pick_one(const vorn_array* list) {
     if (list->count < list->used - list->used / 2) {
@@ -65,8 +63,6 @@ void fn_array_rand(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// ---- to one value ----
-
 template <int64_t neutral, int (*combine)(vval* result, vval* a, vval* b)>
 void fn_total(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
@@ -82,8 +78,6 @@ void fn_total(vorn_execute_data* frame, vval* return_value) {
     }
     vval_move(return_value, &total);
 }
-
-// ---- callbacks ----
 
 // Calls with values that are given away. Where the callback takes a reference, it gets one to the value; of one that it
 // returns, the value counts.
@@ -206,8 +200,6 @@ void fn_array_map(vorn_execute_data* frame, vval* return_value) {
     vorn_array* mapped = only ? map_one(&callback, only) : map_several(&callback, lists);
     if (mapped) return_value->set_new_array(mapped);
 }
-
-// ---- keys, chunks, pairs ----
 
 void fn_array_key_exists(vorn_execute_data* frame, vval* return_value) {
     vval* key;

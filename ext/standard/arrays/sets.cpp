@@ -12,8 +12,6 @@ namespace {
 enum class keys { ignored, looked_up, by_callback };
 enum class values { ignored, as_text, by_callback };
 
-// ---- where keys are looked up ----
-
 // The running function's arrays and what their values are compared by; null: not at all.
 vorn_array* look_up(std::span<vval> lists, vorn_value_compare_func compare, bool want_difference) {
     vorn_array *first = lists[0].arr, *result = vorn_new_array();
@@ -28,8 +26,6 @@ vorn_array* look_up(std::span<vval> lists, vorn_value_compare_func compare, bool
     }
     return result;
 }
-
-// ---- where lists are sorted and walked together ----
 
 // A comparison and the callback that it asks, if any.
 struct comparator {
@@ -146,8 +142,6 @@ vorn_array* walk_sorted(std::span<vval> lists, const comparator& by_key, const c
     return walk.result;
 }
 
-// ---- differences of plain values ----
-
 // A single value is compared with the others one by one.
 vorn_array* subtract_from_one(vorn_array* single, std::span<vval> others) {
     vorn_string* wanted = kiv_text_of(*vorn_each(single).begin());
@@ -186,8 +180,6 @@ vorn_array* subtract_texts(std::span<vval> lists) {
     vorn_hash_destroy(&excluded);
     return result;
 }
-
-// ---- script functions ----
 
 enum result_kind { INTERSECT, DIFFERENCE };
 

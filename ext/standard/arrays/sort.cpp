@@ -21,8 +21,6 @@ int sign(int64_t n) { return (n > 0) - (n < 0); }
 int compare_longs(int64_t a, int64_t b) { return (a > b) - (a < b); }
 int compare_doubles(double a, double b) { return (a > b) - (a < b); }
 
-// ---- values ----
-
 // An object or array may run script code when it is compared, which may replace what a reference in the list holds.
 template <int (*Compare)(vval*, vval*)> VORN_NOINLINE int compare_held(vval* a, vval* b) {
     vval first, second;
@@ -55,8 +53,6 @@ template <bool fold_case> int compare_natural(vval* a, vval* b) {
     vorn_string_release(second);
     return order;
 }
-
-// ---- keys ----
 
 // A key as text; integers in decimal.
 struct key_text {
@@ -116,14 +112,10 @@ int by_regular_key(const Element* a, const Element* b) {
     return compare_longs(static_cast<int64_t>(a->h), static_cast<int64_t>(b->h));
 }
 
-// ---- choosing ----
-
 template <vorn_bucket_compare_func Compare> int swapped(const Element* a, const Element* b) { return Compare(b, a); }
 template <vorn_bucket_compare_func Compare> vorn_bucket_compare_func in_order(bool descending) {
     return descending ? swapped<Compare> : Compare;
 }
-
-// ---- callbacks ----
 
 // Takes over both arguments, so that a callback can have references to them, but never to the list's elements.
 int ask_callback(vval a, vval b) {
@@ -148,8 +140,6 @@ vval held(const vval* value) {
     vval_copy_deref(&copy, vval_follow(const_cast<vval*>(value)));
     return copy;
 }
-
-// ---- sorting one list ----
 
 // Sorts a copy and then gives it to the variable: script code that runs meanwhile finds the list as it was, and what it
 // stores there is lost.
@@ -214,8 +204,6 @@ template <vorn_bucket_compare_func Compare, bool renumber> void fn_usort(vorn_ex
     }
     return_value->set_true();
 }
-
-// ---- sorting several lists alike ----
 
 struct column {
     vval* variable;

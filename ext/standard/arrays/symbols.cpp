@@ -20,8 +20,6 @@ bool is_valid_name(const vorn_string* name) {
 
 bool is_this(const vorn_string* name) { return vorn_string_equals(name, "this"); }
 
-// ---- extract ----
-
 struct extraction {
     int64_t type;
     bool by_reference;
@@ -149,8 +147,6 @@ void fn_extract(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(extract_all(e, held.arr));
     vval_release(&held);
 }
-
-// ---- compact ----
 
 void add_variable(vorn_array* symbols, vorn_array* result, vorn_string* name) {
     vval value;

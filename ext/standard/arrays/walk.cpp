@@ -10,8 +10,6 @@
 
 namespace {
 
-// ---- counting ----
-
 // False: there is nothing that counts its elements.
 bool count_object(vval* object, vval* result) {
     auto* get_count = object->obj->handlers->get_count;
@@ -40,8 +38,6 @@ void fn_count(vorn_execute_data* frame, vval* return_value) {
     kiv_warn("Parameter must be an array or an object that implements Countable");
     return_value->set_long(!value->is_null());
 }
-
-// ---- the internal pointer ----
 
 using Move = int (*)(const vorn_array* list, vorn_hash_position* at);
 
@@ -92,8 +88,6 @@ void fn_key(vorn_execute_data* frame, vval* return_value) {
     vorn_hash_get_current_key_vval_ex(list, return_value, &at);
 }
 
-// ---- extremes ----
-
 // Does the value take the place of the best one so far? What is equal doesn't.
 template <bool maximum> bool is_better(vval* value, vval* best) {
     vval answer;
@@ -117,8 +111,6 @@ template <bool maximum> void fn_extreme(vorn_execute_data* frame, vval* return_v
     kiv_warn("Array must contain at least one element");
     return_value->set_false();
 }
-
-// ---- walks ----
 
 // An array being walked, with the one that it was met in.
 struct level {
@@ -235,8 +227,6 @@ template <bool recursive> void fn_array_walk(vorn_execute_data* frame, vval* ret
     swap_walker(&callback);
     return_value->set_true();
 }
-
-// ---- searches ----
 
 // Comparing may run script code, which may replace what a reference in the list holds.
 VORN_NOINLINE bool equals(vval* wanted, vval* value) {

@@ -11,8 +11,6 @@ extern "C" {
 vorn_string* kiv_crypt(const char* password, size_t password_length, const char* salt, size_t salt_length, bool quiet);
 }
 
-// ---- the formats, for crypt.cpp ----
-
 inline constexpr char crypt_salt_alphabet[] = "./0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 inline constexpr size_t CRYPT_SALT_LENGTH = 123; // the longest; no hash is longer
 

@@ -31,8 +31,6 @@ struct argon2_parameters {
     bool operator==(const argon2_parameters&) const = default;
 };
 
-// ---- what a stored hash says ----
-
 password_algorithm password_algo_identify(std::string_view hash) {
     if (hash.size() == 60 && hash.starts_with("$2y")) return PASSWORD_BCRYPT;
     if (hash.starts_with("$argon2id$")) return PASSWORD_ARGON2ID;
@@ -51,8 +49,6 @@ argon2_parameters password_argon2_params_scan(const char* hash, argon2_parameter
     std::sscanf(hash, "$%*[argon2id]$v=%ld$m=%ld,t=%ld,p=%ld", &version, &found.memory, &found.time, &found.threads);
     return found;
 }
-
-// ---- options ----
 
 // The options while they are read. That may run script code, which may change the object whose properties they are.
 vval hold_options(vorn_array* given) {
@@ -81,8 +77,6 @@ bool is_within(int64_t number, int64_t low, int64_t high, const char* complaint)
     kiv_warn("%s", complaint);
     return false;
 }
-
-// ---- salts ----
 
 // The first characters of the bytes in base 64, with "." for "+". False when there are too few.
 bool password_salt_from_base64(std::string_view bytes, char* salt, size_t length) {
@@ -130,8 +124,7 @@ bool use_given_salt(vval* option, char* salt, size_t length) {
 
 // Fills the salt. False after a warning; the result is false, too, where the fault isn't the caller's.
 bool password_salt_create(vval* result, char* salt, size_t length, const vorn_array* options) {
-    if (vval* value = vorn_hash_str_find_ind(options, "salt"))
-        return use_given_salt(value, salt, length);
+    if (vval* value = vorn_hash_str_find_ind(options, "salt")) return use_given_salt(value, salt, length);
     char bytes[32];
     size_t count = length * 3 / 4 + 1;
     if (kiv_random_bytes(bytes, count, false) == SUCCESS)
@@ -140,8 +133,6 @@ bool password_salt_create(vval* result, char* salt, size_t length, const vorn_ar
     result->set_false();
     return false;
 }
-
-// ---- hashing ----
 
 void hash_with_bcrypt(vval* result, const vorn_string* password, const vorn_array* options) {
     constexpr size_t prefix_length = 7, salt_length = 22;

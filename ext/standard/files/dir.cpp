@@ -31,8 +31,6 @@ void set_default_dir(vorn_resource* resource) {
     if (vorn_resource* old = std::exchange(kiv_default_dir, resource)) vorn_list_delete(old);
 }
 
-// ---- handles ----
-
 // resource|false opendir(string $path [, resource $context]), Directory|false dir(string $directory [, resource
 //     $context])
 template <bool as_object> void kiv_do_opendir(vorn_execute_data* frame, vval* return_value) {
@@ -109,8 +107,6 @@ void fn_readdir(vorn_execute_data* frame, vval* return_value) {
         return_value->set_string(vorn_string_init_fast(std::string_view(entry.d_name)));
 }
 
-// ---- the working directory ----
-
 void warn_with_number() {
     int error = errno;
     kiv_warn("%s (errno %d)", std::strerror(error), error);
@@ -146,8 +142,6 @@ void fn_getcwd(vorn_execute_data* frame, vval* return_value) {
     if (getcwd(path, sizeof path)) return_value->set_new_string(vorn_string_init(std::string_view(path)));
     else return_value->set_false();
 }
-
-// ---- lists of names ----
 
 bool is_directory(const char* path) {
     struct stat st;
@@ -207,8 +201,6 @@ void fn_scandir(vorn_execute_data* frame, vval* return_value) {
     for (int i = 0; i < count; ++i) add_next_index_str(return_value, names[i]);
     _efree(names);
 }
-
-// ---- the tables ----
 
 constexpr vorn_function_entry directory_methods[] = {
     function<"close($handle=)">(fn_closedir),

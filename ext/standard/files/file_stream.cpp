@@ -35,8 +35,6 @@ vorn_string* read_rest(kiv_stream* stream, size_t max_length = STREAM_COPY_ALL) 
     return text ? text : vorn_empty_string;
 }
 
-// ---- opening and closing ----
-
 // resource|false fopen(string $filename, string $mode [, bool $use_include_path [, resource|null $context]])
 void fn_fopen(vorn_execute_data* frame, vval* return_value) {
     vorn_string *filename, *mode;
@@ -93,8 +91,6 @@ void fn_pclose(vorn_execute_data* frame, vval* return_value) {
     file_globals.pclose_wait = 0;
     return_value->set_long(file_globals.pclose_ret);
 }
-
-// ---- reading ----
 
 bool is_length(int64_t length) {
     if (length > 0) return true;
@@ -168,8 +164,6 @@ void fn_fpassthru(vorn_execute_data* frame, vval* return_value) {
         return_value->set_long(static_cast<int64_t>(_kiv_stream_passthru(stream)));
 }
 
-// ---- writing ----
-
 // int|false fwrite(resource $handle, string $string [, int $length])
 void fn_fwrite(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
@@ -201,8 +195,6 @@ void fn_ftruncate(vorn_execute_data* frame, vval* return_value) {
         return kiv_warn("Can't truncate this stream!");
     return_value->set_bool(_kiv_stream_truncate_set_size(stream, static_cast<size_t>(size)) == STREAM_OPTION_OK);
 }
-
-// ---- positions, status, locks ----
 
 // bool rewind(resource $handle)
 void fn_rewind(vorn_execute_data* frame, vval* return_value) {
@@ -254,8 +246,6 @@ void fn_flock(vorn_execute_data* frame, vval* return_value) {
         return return_value->set_true();
     if (errno == EWOULDBLOCK) report(1);
 }
-
-// ---- whole files ----
 
 // int|false readfile(string $filename [, bool $use_include_path [, resource|null $context]])
 void fn_readfile(vorn_execute_data* frame, vval* return_value) {
@@ -435,8 +425,6 @@ void fn_tempnam(vorn_execute_data* frame, vval* return_value) {
     close(fd);
     return_value->set_string(path);
 }
-
-// ---- the table ----
 
 } // namespace
 

@@ -19,8 +19,6 @@
 
 namespace {
 
-// ---- questions about a path ----
-
 bool is_link_query(int query) { return query == KIV_STAT_TYPE || query == KIV_STAT_IS_LINK || query == KIV_STAT_LSTAT; }
 bool is_quiet_query(int query) { return query >= KIV_STAT_IS_WRITABLE && query <= KIV_STAT_EXISTS; }
 
@@ -94,8 +92,6 @@ template <int query> void fn_stat(vorn_execute_data* frame, vval* return_value) 
     std::string_view filename;
     if (read_args(frame, as_path(filename))) kiv_stat(filename.data(), filename.size(), query, return_value);
 }
-
-// ---- changes ----
 
 // Plain paths are changed directly. Null: the wrapper's own operation does it.
 const char* plain_path(const kiv_stream_wrapper* wrapper, const char* filename) {
@@ -195,8 +191,6 @@ void fn_touch(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(touch(filename->bytes, given > 1 ? &times : nullptr));
 }
 
-// ---- disk space ----
-
 // float|false disk_total_space(string $directory); the same for what is free
 template <auto blocks> void fn_disk_space(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
@@ -207,8 +201,6 @@ template <auto blocks> void fn_disk_space(vorn_execute_data* frame, vval* return
     return_value->set_double(static_cast<double>(fs.*blocks) *
                              static_cast<double>(fs.f_frsize ? fs.f_frsize : fs.f_bsize));
 }
-
-// ---- caches ----
 
 // null clearstatcache([bool $clear_realpath_cache [, string $filename]])
 void fn_clearstatcache(vorn_execute_data* frame, vval*) {

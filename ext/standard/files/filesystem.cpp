@@ -20,8 +20,6 @@
 
 namespace {
 
-// ---- folders and files, through their wrappers ----
-
 // bool mkdir(string $pathname [, int $mode [, bool $recursive [, resource|null $context]]])
 void fn_mkdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* pathname;
@@ -86,8 +84,6 @@ void fn_copy(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(kiv_copy_file_ctx(from->bytes, to->bytes, 0, kiv_context_of(context)) == SUCCESS);
 }
 
-// ---- links ----
-
 // string|false readlink(string $path)
 void fn_readlink(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
@@ -136,8 +132,6 @@ template <bool symbolic> void fn_link(vorn_execute_data* frame, vval* return_val
     return_value->set_bool(kiv_succeeded((symbolic ? symlink : ::link)(target->bytes, link->bytes)));
 }
 
-// ---- names and settings ----
-
 // int umask([int $mask]): the previous one
 void fn_umask(vorn_execute_data* frame, vval* return_value) {
     int64_t mask = 077;
@@ -175,8 +169,6 @@ void fn_sys_get_temp_dir(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame))
         return_value->set_string(vorn_string_init_fast(std::string_view(kiv_get_temporary_directory())));
 }
-
-// ---- meta tags ----
 
 enum class meta_token { END, OPEN_TAG, CLOSE_TAG, EQUALS, SLASH, SPACE, STRING, IDENTIFIER, OTHER };
 
@@ -293,8 +285,6 @@ void fn_get_meta_tags(vorn_execute_data* frame, vval* return_value) {
     tag.forget();
     kiv_stream_close(data.stream);
 }
-
-// ---- the table ----
 
 } // namespace
 

@@ -17,8 +17,6 @@ namespace {
 
 constexpr size_t byte_of(char c) { return static_cast<unsigned char>(c); }
 
-// ---- quoted-printable ----
-
 // What an escape that makes no sense does.
 enum class bad_escape { FAILS, STAYS };
 
@@ -55,14 +53,10 @@ vorn_string* decode_quoted(string_view text, bool underscore_is_space, bad_escap
     return vorn_string_resize(decoded, static_cast<size_t>(to - decoded->bytes));
 }
 
-// ---- uuencode ----
-
 constexpr size_t UU_LINE = 45; // bytes in a full line
 
 constexpr char uu_letter(size_t six_bits) { return six_bits ? static_cast<char>(six_bits + ' ') : '`'; }
 constexpr size_t uu_value(char letter) { return static_cast<size_t>(letter - ' ') & 63; }
-
-// ---- Russian code pages ----
 
 // What the bytes above 127 become on the way to another code page: Russian letters stay what they are, the others turn
 // into an ASCII character that looks like them.
@@ -118,8 +112,6 @@ void convert(vorn_string* text, char name, const char* side, byte_map cyrillic_c
         }
     kiv_warn("Unknown %s charset: %c", side, name);
 }
-
-// ---- script functions ----
 
 // string NAME(string $text)
 template <vorn_string* (*encode)(const char* bytes, size_t length)>

@@ -19,8 +19,6 @@ struct csv_format {
     char delimiter = ',', enclosure = '"', escape = '\\';
 };
 
-// ---- reading ----
-
 struct csv_reader {
     csv_format format;
     kiv_stream* stream;
@@ -122,8 +120,6 @@ struct csv_reader {
     }
 };
 
-// ---- writing ----
-
 void append_field(text_builder* record, string_view text, csv_format format) {
     const char special[] = {format.delimiter, format.enclosure, format.escape, '\n', '\r', '\t', ' '};
     if (text.find_first_of({special, sizeof special}) == text.npos) return record->append(text);
@@ -136,8 +132,6 @@ void append_field(text_builder* record, string_view text, csv_format format) {
     }
     record->append(format.enclosure);
 }
-
-// ---- script functions ----
 
 // Takes over the first byte of each text. False after a warning; the message about the escape character varies.
 bool read_format(csv_format* format, string_view delimiter, string_view enclosure, string_view escape,

@@ -20,8 +20,6 @@ namespace {
 
 constexpr uint32_t LAST_CODE = 0x10FFFF;
 
-// ---- character sets ----
-
 struct charset_name {
     const char* name;
     html_charset charset;
@@ -129,8 +127,6 @@ bool append_character(text_builder& out, html_charset charset, uint32_t code) {
     return true;
 }
 
-// ---- reading characters ----
-
 struct character {
     uint32_t code;
     uint32_t length; // of what isn't a character: how much to drop or replace
@@ -201,8 +197,6 @@ character read_character(html_charset charset, const unsigned char* p, size_t le
     return {lead, 1};
 }
 
-// ---- document types ----
-
 bool is_noncharacter(uint32_t code) { return (code & 0xFFFE) == 0xFFFE || (code >= 0xFDD0 && code <= 0xFDEF); }
 
 bool is_allowed(uint32_t code, int type) {
@@ -221,8 +215,6 @@ bool is_allowed_as_reference(uint32_t code, int type) {
     if (type != ENT_HTML5) return is_allowed(code, type);
     return code >= 0xD800 && code < 0xE000 ? true : code != '\r' && is_allowed(code, type);
 }
-
-// ---- names ----
 
 constexpr html_entity basic_names[] = {{"apos", '\''}, {"amp", '&'}, {"gt", '>'}, {"lt", '<'}, {"quot", '"'}};
 
@@ -249,8 +241,6 @@ std::span<const uint16_t> rows_of(const html_entity_set& set, uint32_t code) {
     while (end < set.preferred.size() && set.names[set.preferred[end]].first == code) ++end;
     return set.preferred.subspan(row, end - row);
 }
-
-// ---- references ----
 
 struct reference {
     size_t length = 0;     // 0: there is none
@@ -301,8 +291,6 @@ const html_entity* find_any_name(std::string_view name, int type) {
 bool is_unwanted_quote(uint32_t code, int flags) {
     return (code == '\'' && !(flags & ENT_SINGLE_QUOTES)) || (code == '"' && !(flags & ENT_COMPAT));
 }
-
-// ---- escaping ----
 
 // Bytes that stay whatever the set, the document type and the flags, as long as only basic characters are escaped.
 constexpr auto plain_bytes = [] {
@@ -478,8 +466,6 @@ uint32_t kiv_next_utf8_char(const unsigned char* bytes, size_t length, size_t* c
     *status = c.valid ? SUCCESS : FAILURE;
     return c.code;
 }
-
-// ---- script functions ----
 
 namespace {
 

@@ -63,8 +63,6 @@ int read_count(const char*& at, const char* end) {
     return at == start ? 1 : count > INT_MAX ? TOO_LARGE : static_cast<int>(count);
 }
 
-// ---- pack ----
-
 struct step {
     char letter;
     int count;
@@ -218,8 +216,6 @@ void fn_pack(vorn_execute_data* frame, vval* return_value) {
             return_value->set_string(write_steps({steps, count}, values.data(), static_cast<size_t>(size)));
     _efree(steps);
 }
-
-// ---- unpack ----
 
 struct reader {
     std::string_view input;

@@ -19,8 +19,6 @@ namespace {
 
 constexpr kiv_byte_set scheme_characters("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+-.");
 
-// ---- taking URLs apart ----
-
 // The number of digits that the text starts with, when they look like a port: 1 to 5, then a "/" or the end. Else 0.
 size_t port_length(string_view text) {
     size_t count = std::min(text.find_first_not_of("0123456789"), text.size());
@@ -150,8 +148,6 @@ void fn_parse_url(vorn_execute_data* frame, vval* return_value) {
     kiv_url_free(url);
 }
 
-// ---- percent encoding ----
-
 constexpr kiv_byte_set kept_bytes("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._");
 
 struct url_encoder {
@@ -198,8 +194,6 @@ template <bool is_raw> void fn_decode(vorn_execute_data* frame, vval* return_val
     decoded->len = (is_raw ? kiv_raw_url_decode : kiv_url_decode)(decoded->bytes, decoded->len);
     return_value->set_string(decoded);
 }
-
-// ---- queries ----
 
 struct query_writer {
     smart_str* out;
@@ -282,8 +276,6 @@ void fn_http_build_query(vorn_execute_data* frame, vval* return_value) {
                            separator.data(), encoding == KIV_QUERY_RFC3986 ? KIV_QUERY_RFC3986 : KIV_QUERY_RFC1738);
     return_value->set_string(smart_str_extract(&query));
 }
-
-// ---- response headers ----
 
 // The lines that the stream's wrapper left; null when there are none.
 vorn_array* header_lines(kiv_stream* stream) {

@@ -5,7 +5,6 @@
 #include <climits>
 #include <cmath>
 #include <limits>
-#include <limits>
 #include <numbers>
 
 #include "Vorn/base/vorn_format.h"
@@ -192,8 +191,6 @@ vorn_string* _kiv_math_number_format_ex(double value, int decimals, const char* 
 vorn_string* _kiv_math_number_format(double value, int decimals, char point, char separator) {
     return _kiv_math_number_format_ex(value, decimals, &point, 1, &separator, 1);
 }
-
-// ---- script functions ----
 
 namespace {
 

@@ -32,8 +32,6 @@ template <class Word, class Draw> Word pick_up_to(Word max, Draw draw) {
 int64_t add_wrapping(int64_t min, uint64_t offset) { return static_cast<int64_t>(static_cast<uint64_t>(min) + offset); }
 uint64_t distance(int64_t min, int64_t max) { return static_cast<uint64_t>(max) - static_cast<uint64_t>(min); }
 
-// ---- Mersenne Twister ----
-
 constexpr int word_count = 624;
 constexpr int partner_distance = 397;
 
@@ -58,8 +56,6 @@ uint32_t automatic_seed() {
            static_cast<uint32_t>(kiv_combined_lcg() * 1000000.0);
 }
 
-// ---- combined generator ----
-
 struct {
     int32_t s1, s2;
     bool is_seeded;
@@ -79,8 +75,6 @@ int32_t next_lcg(int32_t seed, int32_t factor, int32_t quotient, int32_t rest, i
     seed = factor * (seed % quotient) - rest * (seed / quotient);
     return seed < 0 ? seed + modulus : seed;
 }
-
-// ---- secure source ----
 
 int random_device = -1;
 
@@ -112,8 +106,6 @@ bool ask_kernel(char* buffer, size_t length) {
     }
     return true;
 }
-
-// ---- script functions ----
 
 void fn_rand(vorn_execute_data* frame, vval* return_value) {
     if (frame->num_args() == 0) return return_value->set_long(kiv_mt_rand() >> 1);
@@ -280,5 +272,5 @@ extern const vorn_function_entry kiv_functions_random[] = {
     function<"lcg_value()">(fn_lcg_value),
     function_table_end,
 };
-extern const kiv_submodule kiv_submodule_random = {
-    "random", start, kiv_random_module_shutdown, nullptr, nullptr, nullptr};
+extern const kiv_submodule kiv_submodule_random = {"random", start,   kiv_random_module_shutdown,
+                                                   nullptr,  nullptr, nullptr};

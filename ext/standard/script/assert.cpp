@@ -30,8 +30,6 @@ enum assert_option : int64_t {
     ASSERT_EXCEPTION = 6,
 };
 
-// ---- directives ----
-
 void set_callback(vval value) { vval_replace(&kiv_assert_globals.callback, &value); }
 
 int on_change_callback(vorn_ini_entry*, vorn_string* value, void*, void*, void*, int) {
@@ -63,8 +61,6 @@ vval* current_callback() {
         g.callback.set_string(vorn_string_init(std::string_view(g.callback_text)));
     return g.callback.is_undef() || g.callback.is_null() ? nullptr : &g.callback;
 }
-
-// ---- assert() ----
 
 // Whether the code's value is true. Without an answer when it doesn't compile, or throws an exception.
 std::optional<bool> evaluate(const vorn_string* code, vval* description) {
@@ -161,8 +157,6 @@ void fn_assert(vorn_execute_data* frame, vval* return_value) {
     if (g.bail) vorn_bailout();
 }
 
-// ---- assert_options() ----
-
 void fn_assert_options(vorn_execute_data* frame, vval* return_value) {
     int64_t what;
     vval* value = nullptr;
@@ -190,8 +184,6 @@ void fn_assert_options(vorn_execute_data* frame, vval* return_value) {
     default: kiv_warn("Unknown value %ld", what); return_value->set_false();
     }
 }
-
-// ---- start and end ----
 
 int kiv_assert_module_startup(int, int module_number) {
     using state = assert_state;

@@ -8,8 +8,6 @@
 
 namespace {
 
-// ---- calls ----
-
 void call(vorn_callable& callable, std::span<vval> values, vval* return_value) {
     if (!callable.call(return_value, values) || !return_value->is_reference()) return;
     vval value;
@@ -47,8 +45,6 @@ template <bool forwards> void fn_call_array(vorn_execute_data* frame, vval* retu
     call(callable, {callable.info.params, callable.info.param_count}, return_value);
     vorn_fcall_info_args_clear(&callable.info, true);
 }
-
-// ---- at the end of the request ----
 
 // The call's arguments, the first of which is a callable. False after a message, which has the callable's name.
 template <class Entry> bool keep_arguments(vorn_execute_data* frame, const char* message, Entry* entry) {
@@ -122,8 +118,6 @@ void run_shutdown_functions() {
         vorn_string_release(name);
     }
 }
-
-// ---- with every tick ----
 
 struct kiv_user_tick_function_entry {
     vval* arguments;

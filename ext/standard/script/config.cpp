@@ -12,8 +12,6 @@
 
 namespace {
 
-// ---- directives ----
-
 void set_string_or_null(vval* to, vorn_string* value) {
     if (value) to->set_string(vorn_string_init_fast(vorn_view(value))); // it may live longer than the request
     else to->set_null();
@@ -134,8 +132,6 @@ void fn_get_cfg_var(vorn_execute_data* frame, vval* return_value) {
     else return_value->set_false();
 }
 
-// ---- ini syntax ----
-
 // Where the entries go. Sections become arrays when they are wanted.
 struct ini_target {
     vval* result;
@@ -210,8 +206,6 @@ void fn_parse_ini_string(vorn_execute_data* frame, vval* return_value) {
         return result;
     });
 }
-
-// ---- source ----
 
 // Prints, or takes what is printed as the result.
 template <class Print> void print_or_return(bool wants_text, vval* return_value, Print print) {

@@ -48,8 +48,6 @@ void print_logo(const char* address, const char* picture, const char* name) {
                    picture, name);
 }
 
-// ---- general ----
-
 bool is_first_of_april() {
     time_t now = time(nullptr);
     tm today{};
@@ -134,8 +132,6 @@ void print_general() {
     kiv_info_print_box_end();
 }
 
-// ---- modules ----
-
 void print_modules() {
     vorn_array modules;
     vorn_hash_init(&modules, module_registry.count, nullptr);
@@ -158,8 +154,6 @@ void print_modules() {
     kiv_info_print_table_end();
     vorn_hash_destroy(&modules);
 }
-
-// ---- variables ----
 
 // The password that a visitor logged in with, as it is or inside the header that brought it.
 bool is_password(string_view name) { return name == "KIV_AUTH_PW" || name.ends_with("HTTP_AUTHORIZATION"); }
@@ -230,8 +224,6 @@ void print_variables() {
     kiv_info_print_table_end();
 }
 
-// ---- licence ----
-
 void print_licence() {
     static constexpr const char* paragraphs[] = {
         "You may use, copy, change and pass on this program under the terms of the licence that came with it.\n",
@@ -250,8 +242,6 @@ void print_licence() {
     }
     if (!is_text()) kiv_info_print_box_end();
 }
-
-// ---- credits ----
 
 struct credits_table {
     uint32_t section;
@@ -293,8 +283,6 @@ void print_credits_table(const credits_table& table) {
     for (const char* part : table.parts) kiv_info_print_table_row(2, part, developers);
     kiv_info_print_table_end();
 }
-
-// ---- functions ----
 
 void fn_kivinfo(vorn_execute_data* frame, vval* return_value) {
     int64_t what = INFO_ALL;
@@ -357,8 +345,6 @@ void kiv_info_print_module(vorn_module_entry* module) {
     display_ini_entries(module);
 }
 
-// ---- parts of an HTML page ----
-
 void kiv_info_print_css() {
     print("body {background-color: #fff; color: #222; font-family: sans-serif;}\n"
           "pre {margin: 0; font-family: monospace;}\n"
@@ -398,8 +384,6 @@ void kiv_print_info_htmlhead() {
 vorn_string* kiv_info_html_esc(const char* text) {
     return kiv_escape_html_entities(text, std::strlen(text), 0, ENT_QUOTES, nullptr);
 }
-
-// ---- the pages ----
 
 void kiv_print_info(int flag) {
     if (is_text()) print("kivinfo()\n");

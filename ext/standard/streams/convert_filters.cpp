@@ -43,8 +43,6 @@ struct kiv_conv {
     std::string_view line_end() const { return {line_break, line_break_length}; }
 };
 
-// ---- base64 ----
-
 constexpr char base64_digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 struct base64_encoder : kiv_conv {
@@ -110,8 +108,6 @@ struct base64_decoder : kiv_conv {
     }
     static void end(kiv_conv*, conversion_output*) {} // what is left is no whole byte
 };
-
-// ---- quoted-printable ----
 
 bool is_blank(char c) { return c == ' ' || c == '\t'; }
 
@@ -261,8 +257,6 @@ struct quoted_printable_decoder : kiv_conv {
     static void end(kiv_conv*, conversion_output*) {}
 };
 
-// ---- options ----
-
 vval* find_option(vval* options, const char* name) {
     vval* value = options ? vorn_hash_str_find(options->arr, name) : nullptr;
     return value ? vval_deref(value) : nullptr;
@@ -323,8 +317,6 @@ constexpr struct {
     {"quoted-printable-encode", create_conversion<quoted_printable_encoder>},
     {"quoted-printable-decode", create_conversion<quoted_printable_decoder>},
 };
-
-// ---- the filter ----
 
 struct kiv_convert_filter {
     kiv_conv* conversion;

@@ -20,4 +20,3 @@ struct kiv_http_request {
 vorn_string* kiv_http_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_redirection_target(const kiv_http_request& request, std::string_view location);
-

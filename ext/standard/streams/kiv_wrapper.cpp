@@ -18,8 +18,6 @@ namespace {
 constexpr size_t TEMP_MAX_MEMORY = 2 * 1024 * 1024;
 constexpr size_t BODY_MAX_MEMORY = 16 * 1024;
 
-// ---- kiv://output ----
-
 size_t output_write(kiv_stream*, const char* bytes, size_t count) {
     kiv_output_write(bytes, count);
     return count;
@@ -33,7 +31,7 @@ int output_close(kiv_stream*, int) { return 0; }
 constexpr kiv_stream_ops output_ops = {
     .write = output_write, .read = output_read, .close = output_close, .label = "Output"};
 
-// ---- kiv://input: every reader sees the whole body, which is fetched as far as somebody reads ----
+// Each reader of kiv://input sees the whole body, which is fetched as far as somebody reads.
 
 struct kiv_input_stream_state {
     kiv_stream* body;
@@ -88,8 +86,6 @@ kiv_stream* open_input() {
     return _kiv_stream_alloc(&input_ops, input, nullptr, "rb");
 }
 
-// ---- descriptors ----
-
 kiv_stream* stream_of_descriptor(int fd, FILE* file, const char* mode) {
     return file ? _kiv_stream_fopen_from_file(file, mode) : _kiv_stream_fopen_from_fd(fd, mode, nullptr);
 }
@@ -125,8 +121,6 @@ kiv_stream* open_descriptor(kiv_stream_wrapper* wrapper, const char* number, con
                                  std::strerror(errno));
     return nullptr;
 }
-
-// ---- kiv://filter/LIST/…/resource=TARGET ----
 
 template <class Take> void split(std::string_view text, char separator, Take take) {
     while (!text.empty()) {
@@ -173,8 +167,6 @@ kiv_stream* open_filtered(const char* path, const char* mode, int options, vorn_
     kiv_stream_close(stream);
     return nullptr;
 }
-
-// ---- opening ----
 
 bool may_include(int options) {
     if (!(options & STREAM_FOR_INCLUDE) || core_globals.allow_url_include) return true;

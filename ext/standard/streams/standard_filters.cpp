@@ -39,8 +39,6 @@ kiv_stream_filter* create_with_state(const char* name, vval*, uint8_t persistent
     return _kiv_stream_filter_alloc(&ops, pecalloc(1, sizeof(State), persistent), persistent);
 }
 
-// ---- letters ----
-
 #define LOWER "abcdefghijklmnopqrstuvwxyz"
 #define UPPER "ABCDEFGHIJKLMNOPQRSTUVWXYZ"
 struct byte_map {
@@ -66,8 +64,6 @@ template <const byte_map& map> struct map_filter {
     }
     static constexpr kiv_stream_filter_factory factory = {create};
 };
-
-// ---- tags ----
 
 struct kiv_strip_tags_state {
     char* allowed; // null: no tag is
@@ -117,8 +113,6 @@ kiv_stream_filter* create_strip_tags(const char*, vval* params, uint8_t persiste
     return _kiv_stream_filter_alloc(&strip_tags_ops, state, persistent);
 }
 
-// ---- counting ----
-
 // For filters behind it that find the end of their data before the stream's: when it goes, the stream continues where
 // what was passed on ends.
 struct kiv_consumed_state {
@@ -146,8 +140,6 @@ int count_consumed(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_buc
 }
 
 constexpr kiv_stream_filter_ops consumed_ops = {count_consumed, free_state<kiv_consumed_state>, "consumed"};
-
-// ---- chunked bodies ----
 
 enum kiv_dechunk_phase : int {
     DECHUNK_SIZE_START,
@@ -236,8 +228,6 @@ int filter_dechunk(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_buc
 }
 
 constexpr kiv_stream_filter_ops dechunk_ops = {filter_dechunk, free_state<kiv_dechunk_state>, "dechunk"};
-
-// ---- their names ----
 
 constexpr kiv_stream_filter_factory strip_tags_factory = {create_strip_tags};
 constexpr kiv_stream_filter_factory consumed_factory = {create_with_state<consumed_ops, kiv_consumed_state>};

@@ -14,8 +14,6 @@
 
 namespace {
 
-// ---- contexts ----
-
 // What a context, or a stream, stands for; null: nothing. A stream without one gets its own.
 kiv_stream_context* kiv_stream_context_from_value(vorn_resource* value) {
     if (value->type == kiv_le_stream_context()) return static_cast<kiv_stream_context*>(value->ptr);
@@ -164,8 +162,6 @@ template <bool is_set> void fn_context_default(vorn_execute_data* frame, vval* r
     if (options) kiv_parse_context_options(context, options);
 }
 
-// ---- filters ----
-
 constexpr int64_t FILTER_READ = 1, FILTER_WRITE = 2; // the chains that scripts ask for
 
 int64_t chains_of_mode(const char* mode) {
@@ -219,8 +215,6 @@ void fn_filter_remove(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_filter_remove(filter, 1);
     return_value->set_true();
 }
-
-// ---- data ----
 
 bool seek_or_warn(kiv_stream* stream, int64_t position, int64_t offset, int whence) {
     if (_kiv_stream_seek(stream, offset, whence) == 0) return true;
@@ -280,8 +274,6 @@ void fn_get_line(vorn_execute_data* frame, vval* return_value) {
                                                   ending.data(), ending.size()))
         return_value->set_string(line);
 }
-
-// ---- what is known about streams ----
 
 // array|false stream_get_meta_data(resource $fp)
 void fn_get_meta_data(vorn_execute_data* frame, vval* return_value) {
@@ -366,8 +358,6 @@ void fn_isatty(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// ---- settings ----
-
 // bool stream_set_blocking(resource $socket, bool $mode)
 void fn_set_blocking(vorn_execute_data* frame, vval* return_value) {
     bool blocking;
@@ -410,8 +400,6 @@ void fn_set_chunk_size(vorn_execute_data* frame, vval* return_value) {
     int before = _kiv_stream_set_option(stream, STREAM_OPTION_CHUNK_SIZE, static_cast<int>(size), nullptr);
     return_value->set_long(before > 0 ? before : -1);
 }
-
-// ---- the table ----
 
 } // namespace
 

@@ -42,8 +42,6 @@ vval shared(vval value) {
     return value;
 }
 
-// ---- running a filter ----
-
 // Ends a resource that the script may have kept, without its destructor.
 void take_back(vorn_resource* resource) {
     resource->type = -1;
@@ -110,8 +108,6 @@ void kiv_user_filter_destroy(kiv_stream_filter* filter) {
 }
 
 constexpr kiv_stream_filter_ops user_filter_ops = {kiv_user_filter_run, kiv_user_filter_destroy, "user-filter"};
-
-// ---- making one ----
 
 // The entry of "a.b.c" is its own, or that of "a.b.*" or "a.*".
 kiv_user_filter_entry* find_entry(std::string_view name) {
@@ -197,8 +193,6 @@ void fn_get_filters(vorn_execute_data* frame, vval* return_value) {
         if (factory.key) add_next_index_str(return_value, vorn_string_copy(factory.key));
 }
 
-// ---- buckets ----
-
 void bucket_dtor(vorn_resource* resource) { kiv_stream_bucket_delref(static_cast<kiv_stream_bucket*>(resource->ptr)); }
 
 // Null after a warning.
@@ -282,8 +276,6 @@ void fn_bucket_new(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream* stream = kiv_given_stream(handle))
         return_bucket(bucket_with_copy(bytes, stream->is_persistent), return_value);
 }
-
-// ---- the base class ----
 
 void fn_nothing(vorn_execute_data*, vval*) {}
 

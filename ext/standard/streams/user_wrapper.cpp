@@ -79,8 +79,6 @@ int take_stat(kiv_method_result result, kiv_stream_statbuf* ssb) {
     });
 }
 
-// ---- streams ----
-
 void assume_end(kiv_stream* stream) {
     kiv_warn("%s::stream_eof is not implemented! Assuming EOF", class_name_of(stream));
 }
@@ -235,8 +233,6 @@ constexpr kiv_stream_ops kiv_stream_userspace_ops = {.write = user_write,
                                                      .stat = user_stat,
                                                      .set_option = user_set_option};
 
-// ---- directories ----
-
 size_t directory_read(kiv_stream* stream, char* buffer, size_t count) {
     if (count != sizeof(kiv_stream_dirent)) return 0;
     return require(data_of(stream), "dir_readdir").take([=](vval* value) -> size_t {
@@ -258,8 +254,6 @@ int directory_rewind(kiv_stream* stream, int64_t, int, int64_t*) {
 
 constexpr kiv_stream_ops kiv_stream_userspace_dir_ops = {
     .read = directory_read, .close = directory_close, .label = "user-space-dir", .seek = directory_rewind};
-
-// ---- paths ----
 
 kiv_user_stream_wrapper* record_of(kiv_stream_wrapper* wrapper) {
     return static_cast<kiv_user_stream_wrapper*>(wrapper->abstract);
@@ -419,8 +413,6 @@ constexpr kiv_stream_wrapper_ops kiv_user_stream_wops = {.stream_opener = user_o
                                                          .mkdir = user_mkdir,
                                                          .rmdir = user_rmdir,
                                                          .metadata = user_metadata};
-
-// ---- registration ----
 
 constexpr int64_t STREAM_IS_URL = 1;
 

@@ -256,8 +256,6 @@ vorn_string* kiv_printf_format(vorn_execute_data* frame, bool values_in_array, u
     return text;
 }
 
-// ---- script functions ----
-
 namespace {
 
 enum class target { RESULT, OUTPUT, STREAM };

@@ -10,8 +10,6 @@
 
 namespace {
 
-// ---- Metaphone ----
-
 enum letter_class : unsigned char {
     VOWEL = 1,
     UNCHANGED = 2,
@@ -141,8 +139,6 @@ void fn_metaphone(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(key.finish());
 }
 
-// ---- Soundex ----
-
 void fn_soundex(vorn_execute_data* frame, vval* return_value) {
     constexpr char codes[] = "01230120022455012623010202";
     std::string_view text;
@@ -161,8 +157,6 @@ void fn_soundex(vorn_execute_data* frame, vval* return_value) {
     }
     return_value->set_new_string(vorn_string_init(key, 4));
 }
-
-// ---- Levenshtein ----
 
 constexpr size_t longest_compared = 255;
 
@@ -207,8 +201,6 @@ void fn_levenshtein(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(distance);
     if (distance < 0) kiv_warn("Argument string(s) too long");
 }
-
-// ---- natural order ----
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 bool is_space(char c) { return std::isspace(static_cast<unsigned char>(c)); }

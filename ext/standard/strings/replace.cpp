@@ -12,8 +12,6 @@
 
 namespace {
 
-// ---- substrings ----
-
 // The text with the replacement for each needle, or null when there is none. The needle is looked for in `searched`:
 // the text itself, or the same in lower case.
 vorn_string* replace_all(std::string_view text, const char* searched, std::string_view needle,
@@ -138,8 +136,6 @@ template <bool case_sensitive> void kiv_replace_common(vorn_execute_data* frame,
     }
 }
 
-// ---- substr_replace ----
-
 // The integer for each subject: one for all, or those of an array in turn.
 struct numbers_of {
     vval* given; // null: none
@@ -207,8 +203,6 @@ void fn_substr_replace(vorn_execute_data* frame, vval* return_value) {
         else vorn_hash_index_update(return_value->arr, element.h, &result);
     }
 }
-
-// ---- strtr ----
 
 struct byte_map {
     char to[256];
@@ -342,8 +336,6 @@ void fn_strtr(vorn_execute_data* frame, vval* return_value) {
     default: return kiv_translate_pairs(return_value, text, from->arr);
     }
 }
-
-// ---- Hebrew ----
 
 bool is_hebrew(char c) { return static_cast<unsigned char>(c) >= 224 && static_cast<unsigned char>(c) <= 250; }
 bool is_blank(char c) { return c == ' ' || c == '\t'; }

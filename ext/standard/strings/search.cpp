@@ -100,8 +100,6 @@ void set_position(vval* return_value, size_t position) {
     else return_value->set_long(static_cast<int64_t>(position));
 }
 
-// ---- positions ----
-
 void fn_strpos(vorn_execute_data* frame, vval* return_value) {
     vorn_string* haystack;
     vval* value;
@@ -141,8 +139,6 @@ template <bool fold_case> void fn_last_position(vorn_execute_data* frame, vval* 
     set_position(return_value, find_last(folded.haystack, vorn_view(folded.needle), from, to));
     folded.release();
 }
-
-// ---- parts ----
 
 template <size_t find(vorn_string*, std::string_view, size_t)>
 void fn_part_at(vorn_execute_data* frame, vval* return_value) {
@@ -186,8 +182,6 @@ void fn_span(vorn_execute_data* frame, vval* return_value) {
     if (!cut_part(&text, start, length)) return return_value->set_false();
     return_value->set_long(static_cast<int64_t>(span(text.begin(), text.end(), mask.begin(), mask.end())));
 }
-
-// ---- counting ----
 
 void fn_substr_count(vorn_execute_data* frame, vval* return_value) {
     std::string_view haystack, needle;
@@ -258,8 +252,6 @@ void fn_str_word_count(vorn_execute_data* frame, vval* return_value) {
     }
     if (format == COUNT) return_value->set_long(count);
 }
-
-// ---- comparison ----
 
 void fn_substr_compare(vorn_execute_data* frame, vval* return_value) {
     std::string_view text, other;

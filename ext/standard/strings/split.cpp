@@ -18,8 +18,6 @@ namespace {
 
 void append(vorn_array* list, vorn_string* piece) { vorn_hash_append(list, made(&vval::set_string, piece)); }
 
-// ---- explode ----
-
 void fn_explode(vorn_execute_data* frame, vval* return_value) {
     vorn_string *separator, *text;
     int64_t limit = INT64_MAX;
@@ -31,8 +29,6 @@ void fn_explode(vorn_execute_data* frame, vval* return_value) {
     else if (limit > 1) kiv_explode(separator, text, return_value, limit);
     else append(return_value->arr, vorn_string_copy(text));
 }
-
-// ---- implode ----
 
 size_t decimal_length(int64_t number) {
     auto rest = number < 0 ? -static_cast<uint64_t>(number) : static_cast<uint64_t>(number);
@@ -76,8 +72,6 @@ void fn_implode(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(glue);
 }
 
-// ---- strtok ----
-
 // With two arguments a new text; with one the next token of the last.
 void fn_strtok(vorn_execute_data* frame, vval* return_value) {
     vorn_string *text, *delimiters = nullptr;
@@ -106,8 +100,6 @@ void fn_strtok(vorn_execute_data* frame, vval* return_value) {
     state.strtok_next = token_end == end ? nullptr : token_end + 1;
     if (token != end) return_value->set_string(vorn_string_init_fast(token, token_end - token));
 }
-
-// ---- lines, columns, slices ----
 
 void fn_wordwrap(vorn_execute_data* frame, vval* return_value) {
     std::string_view text, line_break = "\n";
@@ -215,8 +207,6 @@ void fn_str_shuffle(vorn_execute_data* frame, vval* return_value) {
         std::swap(shuffled->bytes[i], shuffled->bytes[kiv_mt_rand_range(0, i)]);
     return_value->set_new_string(shuffled);
 }
-
-// ---- texts in formats of their own ----
 
 void fn_str_getcsv(vorn_execute_data* frame, vval* return_value) {
     vorn_string* text;

@@ -18,8 +18,6 @@ template <case_table_of table> struct case_map {
 using to_upper = case_map<__ctype_toupper_loc>;
 using to_lower = case_map<__ctype_tolower_loc>;
 
-// ---- trimming ----
-
 template <class InSet> vorn_string* trim(vorn_string* text, int mode, InSet in_set) {
     const char *start = text->bytes, *end = start + text->len;
     if (mode & KIV_TRIM_LEFT)
@@ -36,8 +34,6 @@ template <int mode> void fn_trim(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, text, OPTIONAL, list)) return;
     return_value->set_string(kiv_trim(text, list.data(), list.size(), mode));
 }
-
-// ---- case ----
 
 template <class Map> vorn_string* map_case(vorn_string* text) {
     Map map;
@@ -79,8 +75,6 @@ void fn_ucwords(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_string(words);
 }
 
-// ---- hexadecimal ----
-
 vorn_string* encode_hex(vorn_string* data) {
     constexpr char digits[] = "0123456789abcdef";
     vorn_string* hex = vorn_string_safe_alloc(data->len, 2, 0);
@@ -109,8 +103,6 @@ void fn_hex2bin(vorn_execute_data* frame, vval* return_value) {
     }
     return_value->set_new_string(data);
 }
-
-// ---- the rest ----
 
 char rotate13(char c) {
     char lower = c | 0x20;

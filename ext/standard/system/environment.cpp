@@ -60,8 +60,6 @@ void fn_putenv(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-// ---- getopt ----
-
 // "name:" and "name::" in a request copy without the colons.
 kiv_option long_option(vval* value) {
     vorn_string* text = vval_get_string(value);

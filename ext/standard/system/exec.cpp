@@ -4,8 +4,8 @@
 #include <langinfo.h>
 #include <unistd.h>
 
-#include <cctype>
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -28,8 +28,6 @@ int kiv_exec_module_startup(int, int) {
     cmd_max_len = limit == -1 ? 4096 : static_cast<size_t>(limit);
     return SUCCESS;
 }
-
-// ---- running ----
 
 // Takes the line over.
 vorn_string* without_trailing_space(vorn_string* line) {
@@ -97,8 +95,6 @@ void fn_proc_nice(vorn_execute_data* frame, vval* return_value) {
         return kiv_warn("Only a super user may attempt to increase the priority of a process");
     return_value->set_true();
 }
-
-// ---- escaping ----
 
 // How long the text's characters are. In UTF-8 and single-byte locales no byte above 127 belongs to one that means
 // something to the shell, so bytes are enough. In others, a byte that starts no character could hide the quote behind

@@ -18,8 +18,6 @@ namespace {
 
 constexpr uint64_t NANOSECONDS = 1000000000;
 
-// ---- the time of day ----
-
 void set_text(vval* to, const timeval& now) {
     to->set_string(vorn_strpprintf(0, "%.8F %ld", static_cast<double>(now.tv_usec) / 1000000.0, long{now.tv_sec}));
 }
@@ -44,8 +42,6 @@ template <void (*set)(vval* to, const timeval& now)> void fn_now(vorn_execute_da
         return_value->set_double(static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_usec) / 1000000.0);
     else set(return_value, now);
 }
-
-// ---- other clocks and counters ----
 
 void fn_hrtime(vorn_execute_data* frame, vval* return_value) {
     uint64_t now = kiv_hrtime_current();

@@ -117,8 +117,6 @@ struct reader {
     bytes end;
     kiv_unserialize_data* state;
 
-    // ---- values that hold no others ----
-
     // The token at the cursor, when it is one of these.
     bool read_scalar(vval* to, bool is_key) {
         scanner text{*cursor, end};
@@ -218,8 +216,6 @@ struct reader {
         return valid && stop(text.at);
     }
 
-    // ---- places ----
-
     void note(const place& where) {
         if (state->place_count == state->place_size) {
             state->place_size = state->place_size ? state->place_size * 2 : 32;
@@ -235,8 +231,6 @@ struct reader {
         else vval_release(&value);
         return cell;
     }
-
-    // ---- values ----
 
     // Only a back-reference to a reference takes no number.
     bool read(const place& where) {
@@ -299,8 +293,6 @@ struct reader {
         vval_copy(&value, found);
         return store(where, value);
     }
-
-    // ---- arrays and objects ----
 
     // One that was begun: its elements come.
     struct container {
@@ -596,8 +588,6 @@ void wake(vval* object, bool* failed) {
     }
     if (*failed) object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
 }
-
-// ---- unserialize() ----
 
 // What the option allows, null for all classes; false when it is none.
 bool read_allowed_classes(vorn_array* options, vorn_array** allowed) {

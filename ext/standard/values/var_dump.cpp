@@ -86,8 +86,6 @@ template <class Writer> void write_nested(Writer& writer, vval* value, int level
     }
 }
 
-// ---- var_dump and debug_vval_dump ----
-
 struct dumper : nested_writer {
     static constexpr size_t enough = 16 * 1024; // goes out at once
     bool with_holders;
@@ -231,8 +229,6 @@ void dump(vval* value, int level, bool with_holders) {
     smart_str_free(&text);
 }
 
-// ---- var_export ----
-
 struct exporter : nested_writer {
     void write(vval* value, int level) {
         value = vval_deref(value);
@@ -334,8 +330,6 @@ struct exporter : nested_writer {
         if (innermost) smart_str_append(out, ",\n");
     }
 };
-
-// ---- script functions ----
 
 template <void (*print)(vval*, int)> void fn_dump(vorn_execute_data* frame, vval*) {
     std::span<vval> values;

@@ -9,8 +9,6 @@
 
 namespace {
 
-// ---- cookies ----
-
 #define COOKIE_SEPARATORS ",; \t\r\n\013\014"
 
 bool is_clean(const vorn_string* text, const char* forbidden, const char* what, const char* listed) {
@@ -95,8 +93,6 @@ template <int url_encode> void set_cookie(vorn_execute_data* frame, vval* return
     if (has_options)
         for (vorn_string* text : {options.path, options.domain, options.samesite}) vorn_string_release_maybe(text);
 }
-
-// ---- headers ----
 
 void fn_header(vorn_execute_data* frame, vval*) {
     std::string_view line;

@@ -116,14 +116,10 @@ TEST(Compare, Objects) {
         vval *a, b;
         int order, reversed;
     } cases[] = {
-        {&refuses.value, test_value(5), 1, -1},
-        {&refuses.value, test_value(), 1, -1},
-        {&casts.value, test_value(12), 0, 0},
-        {&casts.value, test_value("text"), 0, 0},
-        {&casts.value, test_value("u"), -1, 1},
-        {&casts.value, casts.value, 0, 0},
-        {&casts.value, other.value, 1, 1},
-        {&orders.value, test_value(5), -1, -1},
+        {&refuses.value, test_value(5), 1, -1}, {&refuses.value, test_value(), 1, -1},
+        {&casts.value, test_value(12), 0, 0},   {&casts.value, test_value("text"), 0, 0},
+        {&casts.value, test_value("u"), -1, 1}, {&casts.value, casts.value, 0, 0},
+        {&casts.value, other.value, 1, 1},      {&orders.value, test_value(5), -1, -1},
     };
     for (auto& c : cases) {
         EXPECT_EQ(order(c.a, &c.b), c.order) << show(&c.b);

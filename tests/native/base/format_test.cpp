@@ -158,7 +158,9 @@ TEST(Format, ValuesAreWrittenAsStrings) {
 TEST(Format, BuffersAreNeverOverrun) {
     char text[8] = "1234567";
     EXPECT_EQ(qz_kiv_snprintf(text, 4, "%s", "abcdef"), 6);
-    EXPECT_EQ(std::string(text, 7), std::string("abc\0" "567", 7));
+    EXPECT_EQ(std::string(text, 7), std::string("abc\0"
+                                                "567",
+                                                7));
     EXPECT_EQ(qz_kiv_slprintf(text, 4, "%s", "xyzdef"), 3);
     EXPECT_STREQ(text, "xyz");
     EXPECT_EQ(qz_kiv_slprintf(text, 8, "%s", "ab"), 2);
@@ -201,7 +203,8 @@ TEST(Format, DecimalPointOfTheLocale) {
         << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\nEND LC_NUMERIC\n";
     std::string command = "cd " + folder.string() + " && localedef -c -i source ./comma 2>&1";
     FILE* output = popen(command.c_str(), "r");
-    while (fgetc(output) != EOF) {}
+    while (fgetc(output) != EOF) {
+    }
     pclose(output);
     setenv("LOCPATH", folder.c_str(), 1);
     const char* locale = setlocale(LC_NUMERIC, "comma");
@@ -222,10 +225,18 @@ TEST(Format, GeneralTextAtAnyPrecision) {
         int precision;
         const char* text;
     } cases[] = {
-        {0.1, -1, "0.1"},          {1e17, -1, "1.0E+17"},       {1e16, -1, "10000000000000000"},
-        {0.00012, -1, "0.00012"},  {0.000012, -1, "1.2E-5"},    {-123.5, 17, "-123.5"},
-        {-0.0, -1, "-0"},          {0, 0, "0"},                 {5, 0, "5"},
-        {infinity, 0, "INF"},      {-infinity, 1, "-INF"},      {no_number, 2, "NAN"},
+        {0.1, -1, "0.1"},
+        {1e17, -1, "1.0E+17"},
+        {1e16, -1, "10000000000000000"},
+        {0.00012, -1, "0.00012"},
+        {0.000012, -1, "1.2E-5"},
+        {-123.5, 17, "-123.5"},
+        {-0.0, -1, "-0"},
+        {0, 0, "0"},
+        {5, 0, "5"},
+        {infinity, 0, "INF"},
+        {-infinity, 1, "-INF"},
+        {no_number, 2, "NAN"},
         {-2.2250738585072014e-308, 17, "-2.2250738585072014E-308"},
     };
     char text[KIV_GCVT_SIZE];

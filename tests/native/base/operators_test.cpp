@@ -121,11 +121,10 @@ TEST(Operators, Power) {
 }
 
 TEST(Operators, Shifts) {
-    check(shift_left_function, {{1, 63, "-9223372036854775808"},
-                                {1, 64, "0"},
-                                {"3", "2", "12"},
-                                {1, -1, "!Bit shift by negative number"}});
-    check(shift_right_function, {{-8, 1, "-4"}, {-1, 64, "-1"}, {1, max, "0"}, {1, -1, "!Bit shift by negative number"}});
+    check(shift_left_function,
+          {{1, 63, "-9223372036854775808"}, {1, 64, "0"}, {"3", "2", "12"}, {1, -1, "!Bit shift by negative number"}});
+    check(shift_right_function,
+          {{-8, 1, "-4"}, {-1, 64, "-1"}, {1, max, "0"}, {1, -1, "!Bit shift by negative number"}});
 }
 
 TEST(Operators, Bitwise) {
@@ -136,7 +135,8 @@ TEST(Operators, Bitwise) {
                                 {"0123456789", "          ", "'0123456789'"},
                                 {"x", 1, "1", non_numeric}});
     check(bitwise_and_function, {{12, 6, "4"}, {"abc", "de", "'``'"}, {"", "abc", "''"}, {1.9, -1, "1"}});
-    check(bitwise_xor_function, {{12, 6, "10"}, {"abc", "de", "'\x05\x07'"}, {"abcdefghij", "ABCDEFGHIJ", "'          '"}});
+    check(bitwise_xor_function,
+          {{12, 6, "10"}, {"abc", "de", "'\x05\x07'"}, {"abcdefghij", "ABCDEFGHIJ", "'          '"}});
 
     struct {
         test_value from;
@@ -241,9 +241,13 @@ TEST(Operators, ObjectsTakePart) {
         return SUCCESS;
     };
     vval result{}, five = test_value(5);
-    for (auto [function, expected] : std::initializer_list<std::pair<binary_func, int64_t>>{
-             {add_function, 105}, {mod_function, 505}, {concat_function, 805}, {bitwise_or_function, 905},
-             {boolean_xor_function, 1405}, {sub_function, 45}}) {
+    for (auto [function, expected] :
+         std::initializer_list<std::pair<binary_func, int64_t>>{{add_function, 105},
+                                                                {mod_function, 505},
+                                                                {concat_function, 805},
+                                                                {bitwise_or_function, 905},
+                                                                {boolean_xor_function, 1405},
+                                                                {sub_function, 45}}) {
         EXPECT_EQ(function(&result, &computes.value, &five), SUCCESS);
         EXPECT_EQ(result.num, expected);
     }
@@ -269,8 +273,8 @@ TEST(Operators, FindingBytes) {
         std::string_view haystack, needle;
         int first, last;
     } cases[] = {
-        {"xxabcabc", "abc", 2, 5}, {"xxabcabc", "", -1, -1},  {"ab", "abc", -1, -1}, {"abc", "abc", 0, 0},
-        {"aaaa", "aa", 0, 2},      {"abcabd", "abd", 3, 3},   {"", "a", -1, -1},     {"banana", "n", 2, 4},
+        {"xxabcabc", "abc", 2, 5}, {"xxabcabc", "", -1, -1},   {"ab", "abc", -1, -1}, {"abc", "abc", 0, 0},
+        {"aaaa", "aa", 0, 2},      {"abcabd", "abd", 3, 3},    {"", "a", -1, -1},     {"banana", "n", 2, 4},
         {"banana", "x", -1, -1},   {"abababac", "abac", 4, 4},
     };
     for (auto& c : cases) {

@@ -134,8 +134,6 @@ TEST(CompileDriver, LinesAndOffsetsAllowForTheFirstLine) {
     EXPECT_EQ(scan_file("a\n<?kiv b;"), "2:a\n 2:b 2:; @10");
 }
 
-// ---- encodings ----
-
 namespace {
 
 // UTF-16 and Latin-1 to and from UTF-8, as far as U+07FF.

@@ -94,7 +94,7 @@ TEST(Fold, LeavesTheRestToRunTime) {
                                    "~null",          "~[]",
                                    "[] . 'a'",       "'abc'[5]",
                                    "'abc'[-1]",      "[1][7]",
-                                   "[1]['a']",         "[&$a]",
+                                   "[1]['a']",       "[&$a]",
                                    "[1, $a]",        "$a",
                                    "UNKNOWN",        "self::class",
                                    "1 + $a",         "$a ?? 1",

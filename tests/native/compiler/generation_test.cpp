@@ -716,7 +716,6 @@ TEST_F(Generation, Warnings) {
         EXPECT_EQ(engine_last_error, r.code) << r.source;
     }
 }
-// ---- long and deep code ----
 
 TEST_F(Generation, LongChainsCompile) {
     constexpr int links = 100'000;

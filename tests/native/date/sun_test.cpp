@@ -26,9 +26,12 @@ TEST(DateSun, RiseAndSet) {
             datelib_epoch_to_utc(time.get(), seconds);
             return show(time.get()).substr(11);
         };
-        EXPECT_EQ(clock(rise).rfind(test.rise, 0), 0u) << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
-        EXPECT_EQ(clock(set).rfind(test.set, 0), 0u) << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
-        EXPECT_EQ(clock(transit).rfind(test.transit, 0), 0u) << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
+        EXPECT_EQ(clock(rise).rfind(test.rise, 0), 0u)
+            << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
+        EXPECT_EQ(clock(set).rfind(test.set, 0), 0u)
+            << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
+        EXPECT_EQ(clock(transit).rfind(test.transit, 0), 0u)
+            << test.date << " " << clock(rise) << " " << clock(set) << " " << clock(transit);
         if (test.status == 0) {
             EXPECT_NEAR(rise_hours, static_cast<double>(rise - epoch) / 3600, 0.001);
         }

@@ -150,8 +150,6 @@ TEST(Callables, StringsBecomePairs) {
     vval_release(&function);
 }
 
-// ---- as parameters, called ----
-
 void call_it(vorn_execute_data* frame, vval* result) {
     vorn_callable callable;
     std::span<vval> values;

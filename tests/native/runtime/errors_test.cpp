@@ -64,8 +64,6 @@ TEST(Errors, WarningsInsteadOfExceptions) {
     EXPECT_EQ(engine_last_error, "100%d");
 }
 
-// ---- a script's error handler, played by a native function ----
-
 namespace {
 
 std::string heard;

@@ -189,8 +189,6 @@ TEST(Parameters, TakeOrRefuseEachKindOfValue) {
     }
 }
 
-// ---- numbers of arguments ----
-
 template <class... To> void counted(vorn_execute_data* frame, vval* result) {
     std::tuple<To...> to;
     result->set_bool(std::apply([&](auto&... parameter) { return read_args(frame, parameter...); }, to));
@@ -291,8 +289,6 @@ TEST(Parameters, TakeTheRestBetweenOthers) {
     call({test_value(1), test_value(2), test_value("x")});
     EXPECT_EQ(engine_last_error, "foo() expects parameter 3 to be int, string given");
 }
-
-// ---- objects, classes, resources ----
 
 struct boat {
     int length;
@@ -399,8 +395,6 @@ TEST(Parameters, TakeObjectsAndResources) {
     call({resource, test_value(1)});
     EXPECT_EQ(engine_last_error, "foo() expects parameter 1 to be object, resource given");
 }
-
-// ---- changes ----
 
 void append_to(vorn_execute_data* frame, vval* result) {
     vorn_array* array;
@@ -517,8 +511,6 @@ TEST(Parameters, AreDescribedByTheSignature) {
     EXPECT_EQ(function<"dump(...$values+)">(nullptr).arg_info->required_count, 1u);
     EXPECT_EQ(abstract_method<"compare">().arg_info, nullptr);
 }
-
-// ---- mistakes in letters ----
 
 TEST(Parameters, LettersAreChecked) {
     static const char* letters;

@@ -141,8 +141,6 @@ TEST_F(Wrappers, StatIsRemembered) {
     EXPECT_EQ(size("a"), -1);
 }
 
-// ---- what plain files do to paths ----
-
 static const kiv_stream_wrapper_ops& plain = *kiv_plain_files_wrapper.wops;
 
 TEST_F(Wrappers, Folders) {

@@ -29,7 +29,8 @@ TEST(UserOpcode, AnswersSayHowToGoOn) {
     EXPECT_EQ(run_with_handler(VORN_ECHO, VORN_USER_OPCODE_DISPATCH, code), "abd");
     EXPECT_EQ(calls, 3);
     EXPECT_EQ(run_with_handler(VORN_ECHO, VORN_USER_OPCODE_CONTINUE, "echo 'a'; print 'b';"), "");
-    EXPECT_EQ(run_with_handler(VORN_ECHO, VORN_USER_OPCODE_DISPATCH_TO + int{VORN_FREE}, "$a = 'x'; echo $a . 'y';"), "");
+    EXPECT_EQ(run_with_handler(VORN_ECHO, VORN_USER_OPCODE_DISPATCH_TO + int{VORN_FREE}, "$a = 'x'; echo $a . 'y';"),
+              "");
     EXPECT_EQ(engine_take_errors(), "");
 }
 

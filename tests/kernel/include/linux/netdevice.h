@@ -5,7 +5,7 @@
 extern "C" {
 #endif
 
-/* ---- Memory for each CPU: an array with one element for each */
+// Memory for each CPU: an array with one element for each.
 #define __percpu
 enum { CPU_COUNT = 4 };
 void* __alloc_percpu(size_t size, size_t alignment);
@@ -21,7 +21,6 @@ void _cond_resched(void);
 long strscpy(char* to, const char* from, size_t size);
 void get_random_bytes(void* buffer, int size);
 
-/* ---- Packets */
 enum { SKBTX_SW_TSTAMP = 1 << 1 };
 struct skb_shared_hwtstamps;
 struct skb_shared_info {
@@ -35,7 +34,6 @@ struct sk_buff {
 void skb_tstamp_tx(struct sk_buff* packet, struct skb_shared_hwtstamps* stamps);
 void consume_skb(struct sk_buff* packet);
 
-/* ---- Devices */
 enum { IFF_NOARP = 0x80, IFF_MULTICAST = 0x1000 };
 enum { IFF_LIVE_ADDR_CHANGE = 1 << 15, IFF_NO_QUEUE = 1 << 19 };
 enum { NET_NAME_ENUM = 1 };
