@@ -8,7 +8,7 @@ namespace {
 
 constexpr int FETCH_LIST = 16; // a mode beside FETCH_R and FETCH_IS: destructuring
 
-void read_from_array(vval* to, vval* container, const vval* index, bool literal, int mode) {
+VORN_NOINLINE void read_from_array(vval* to, vval* container, const vval* index, bool literal, int mode) {
     vm_key key;
     if (!vm_make_key(&key, index, literal, vm_key_use::Fetch)) return;
     container = vval_deref(container); // a report may have changed it
@@ -38,7 +38,7 @@ bool offset_for_read(vval* index, int mode, int64_t* offset) {
     return true;
 }
 
-void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
+VORN_NOINLINE void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
     vorn_string_copy(text);
     index = vval_deref(index);
     int64_t offset;
@@ -54,7 +54,7 @@ void read_from_string(vval* to, vorn_string* text, vval* index, int mode) {
     vorn_string_release(text);
 }
 
-void read_from_object(vval* to, vorn_object* object, vval* index, int mode) {
+VORN_INLINE void read_from_object(vval* to, vorn_object* object, vval* index, int mode) {
     if (!object->handlers->read_dimension) return vorn_report_object_not_array();
     vval self, offset; // both are held: the handler runs script code
     self.set_object(object);

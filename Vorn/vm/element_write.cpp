@@ -298,8 +298,24 @@ bool put_byte(Frame* f, Next op) {
     return true;
 }
 
+// An object in a variable, a computed integer and a defined value: nothing is reported on the way to the handler, so
+// the place need not be found again.
+bool put_into_object(Frame* f, Next op) {
+    if (op->op1_type != OPERAND_CV || appends(op) || op->op2_type == OPERAND_CONST || result_used(op)) return false;
+    vval self = *f->slot(op->op1), index = *f->slot(op->op2), value = *vval_deref(vm_data(f, op));
+    if (!self.is_object() || !self.obj->handlers->write_dimension || !index.is_long() || value.is_undef()) return false;
+    vval_hold(&self);
+    vval_hold(&value);
+    self.obj->handlers->write_dimension(&self, &index, &value);
+    drop_data(f, op);
+    vval_release(&value);
+    vval_release(&self);
+    return true;
+}
+
 VORN_NOINLINE Next assign_any(Frame* f, Next op) {
     if (put_byte(f, op)) return op + 2;
+    if (put_into_object(f, op)) return f->opline + 2;
     vm_place place(f, op);
     vval* container = vval_deref(place.cell());
     if (container->is_array() || container->tag <= VVAL_FALSE) assign_to_array(place);
