@@ -4,6 +4,7 @@
 #include <span>
 
 #include "Vorn/runtime/vorn_api.h"
+#include "ext/standard/strings/transform.h"
 
 enum filter_id : int64_t {
     FILTER_VALIDATE_INT = 257,
@@ -90,23 +91,7 @@ void kiv_filter_apply_args(vval* value, int64_t id, vval* argument, int64_t flag
 // The element of an array behind any reference; null when there is none, or no array. It is only borrowed.
 vval* kiv_filter_option(vval* options, std::string_view key);
 
-// A set of byte values.
-struct byte_set {
-    bool has[256] = {};
-
-    constexpr byte_set(std::string_view bytes = {}) { add(bytes); }
-    constexpr byte_set& add(std::string_view bytes) {
-        for (unsigned char byte : bytes) has[byte] = true;
-        return *this;
-    }
-    constexpr byte_set& add(int first, int last) {
-        for (int byte = first; byte <= last; ++byte) has[byte] = true;
-        return *this;
-    }
-    constexpr bool operator()(char byte) const { return has[static_cast<unsigned char>(byte)]; }
-};
-
-constexpr byte_set letters_digits_and(std::string_view bytes) {
-    return byte_set(bytes).add('a', 'z').add('A', 'Z').add('0', '9');
+constexpr kiv_byte_set letters_digits_and(std::string_view bytes) {
+    return kiv_byte_set(bytes).add('a', 'z').add('A', 'Z').add('0', '9');
 }
-inline constexpr byte_set url_bytes = letters_digits_and("$-_.+!*'(),{}|\\^~[]`<>#%\";/?:@&=");
+inline constexpr kiv_byte_set url_bytes = letters_digits_and("$-_.+!*'(),{}|\\^~[]`<>#%\";/?:@&=");

@@ -1,6 +1,5 @@
 // The filters that make a text out of any text, and the one that leaves the work to a script.
 #include <algorithm>
-#include <functional>
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/base/vorn_smart_str.h"
@@ -16,7 +15,7 @@ void set_text(vval* value, vorn_string* text) { vorn_store(value, vorn_string_va
 // Gives each marked byte to `replace`, which appends what stands in its place. A text without any stays as it is.
 template <class Marked, class Replace> void replace_bytes(vval* value, const Marked& is_marked, Replace replace) {
     std::string_view text = vorn_view(value->str);
-    if (std::ranges::none_of(text, std::cref(is_marked))) return;
+    if (std::ranges::none_of(text, is_marked)) return;
     smart_str out{};
     for (char byte : text)
         if (is_marked(byte)) replace(&out, static_cast<unsigned char>(byte));
@@ -26,31 +25,34 @@ template <class Marked, class Replace> void replace_bytes(vval* value, const Mar
 
 void leave_out(smart_str*, unsigned char) {}
 
-bool keep_allowed_bytes(vval* value, const byte_set& allowed) {
+bool keep_allowed_bytes(vval* value, const kiv_byte_set& allowed) {
     replace_bytes(
-        value, [&](char byte) { return !allowed(byte); }, leave_out);
+        value, [&](char byte) { return !allowed.has(byte); }, leave_out);
     return true;
 }
 
 void strip_bytes_by_flags(vval* value, int64_t flags) {
     if (!(flags & (FILTER_FLAG_STRIP_LOW | FILTER_FLAG_STRIP_HIGH | FILTER_FLAG_STRIP_BACKTICK))) return;
-    byte_set stripped(flags & FILTER_FLAG_STRIP_BACKTICK ? "`" : "");
+    kiv_byte_set stripped(flags & FILTER_FLAG_STRIP_BACKTICK ? "`" : "");
     if (flags & FILTER_FLAG_STRIP_LOW) stripped.add(0, 31);
     if (flags & FILTER_FLAG_STRIP_HIGH) stripped.add(127, 255);
-    replace_bytes(value, stripped, leave_out);
+    replace_bytes(
+        value, [&](char byte) { return stripped.has(byte); }, leave_out);
 }
 
 // Strips what the flags say, then writes the given bytes and those of the encoding flags as "&#38;".
-void encode_numeric_entities(vval* value, int64_t flags, byte_set encoded) {
+void encode_numeric_entities(vval* value, int64_t flags, kiv_byte_set encoded) {
     strip_bytes_by_flags(value, flags);
     if (flags & FILTER_FLAG_ENCODE_AMP) encoded.add("&");
     if (flags & FILTER_FLAG_ENCODE_LOW) encoded.add(0, 31);
     if (flags & FILTER_FLAG_ENCODE_HIGH) encoded.add(127, 255);
-    replace_bytes(value, encoded, [](smart_str* out, unsigned char byte) {
-        smart_str_append(out, "&#");
-        smart_str_append_long(out, byte);
-        smart_str_append(out, ';');
-    });
+    replace_bytes(
+        value, [&](char byte) { return encoded.has(byte); },
+        [](smart_str* out, unsigned char byte) {
+            smart_str_append(out, "&#");
+            smart_str_append_long(out, byte);
+            smart_str_append(out, ';');
+        });
 }
 
 void null_if_empty(vval* value, int64_t flags) {
@@ -62,7 +64,7 @@ void null_if_empty(vval* value, int64_t flags) {
 } // namespace
 
 bool kiv_filter_string(vval* value, int64_t flags, vval*) {
-    encode_numeric_entities(value, flags, byte_set(flags & FILTER_FLAG_NO_ENCODE_QUOTES ? "" : "\"'"));
+    encode_numeric_entities(value, flags, kiv_byte_set(flags & FILTER_FLAG_NO_ENCODE_QUOTES ? "" : "\"'"));
     vorn_string* text = vorn_string_init(vorn_view(value->str));
     text->len = kiv_strip_tags_ex(text->bytes, text->len, nullptr, nullptr, 0, true);
     text->bytes[text->len] = 0;
@@ -72,7 +74,7 @@ bool kiv_filter_string(vval* value, int64_t flags, vval*) {
 }
 
 bool kiv_filter_encoded(vval* value, int64_t flags, vval*) {
-    static constexpr byte_set safe = letters_digits_and("-._");
+    static constexpr kiv_byte_set safe = letters_digits_and("-._");
     strip_bytes_by_flags(value, flags);
     auto escape = [](smart_str* out, unsigned char byte) {
         constexpr char digits[] = "0123456789ABCDEF";
@@ -80,12 +82,12 @@ bool kiv_filter_encoded(vval* value, int64_t flags, vval*) {
         smart_str_append(out, {escaped, sizeof escaped});
     };
     replace_bytes(
-        value, [](char byte) { return !safe(byte); }, escape);
+        value, [](char byte) { return !safe.has(byte); }, escape);
     return true;
 }
 
 bool kiv_filter_special_chars(vval* value, int64_t flags, vval*) {
-    encode_numeric_entities(value, flags | FILTER_FLAG_ENCODE_LOW, byte_set("'\"<>&"));
+    encode_numeric_entities(value, flags | FILTER_FLAG_ENCODE_LOW, kiv_byte_set("'\"<>&"));
     return true;
 }
 
@@ -103,7 +105,7 @@ bool kiv_filter_unsafe_raw(vval* value, int64_t flags, vval*) {
 }
 
 bool kiv_filter_email(vval* value, int64_t, vval*) {
-    static constexpr byte_set allowed = letters_digits_and("!#$%&'*+-=?^_`{|}~@.[]");
+    static constexpr kiv_byte_set allowed = letters_digits_and("!#$%&'*+-=?^_`{|}~@.[]");
     return keep_allowed_bytes(value, allowed);
 }
 
@@ -112,7 +114,7 @@ bool kiv_filter_url(vval* value, int64_t, vval*) { return keep_allowed_bytes(val
 bool kiv_filter_number_int(vval* value, int64_t, vval*) { return kiv_filter_number_float(value, 0, nullptr); }
 
 bool kiv_filter_number_float(vval* value, int64_t flags, vval*) {
-    byte_set allowed("+-0123456789");
+    kiv_byte_set allowed("+-0123456789");
     if (flags & FILTER_FLAG_ALLOW_FRACTION) allowed.add(".");
     if (flags & FILTER_FLAG_ALLOW_THOUSAND) allowed.add(",");
     if (flags & FILTER_FLAG_ALLOW_SCIENTIFIC) allowed.add("eE");

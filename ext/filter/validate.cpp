@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <functional>
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/base/vorn_smart_str.h"
@@ -17,7 +16,7 @@ using std::string_view;
 
 namespace {
 
-constexpr byte_set is_hex_digit("0123456789abcdefABCDEF");
+constexpr kiv_byte_set hex_digits("0123456789abcdefABCDEF");
 
 string_view trimmed(const vval* value) {
     constexpr string_view blanks = " \t\n\r\v";
@@ -122,8 +121,8 @@ bool check_domain_labels(string_view text, int64_t flags) {
         text.remove_prefix(label.size() + !is_last);
         if (label.empty() || label.size() > 63) return false;
         if (!is_host) continue;
-        static constexpr byte_set allowed = letters_digits_and("-");
-        if (!std::ranges::all_of(label, std::cref(allowed))) return false;
+        static constexpr kiv_byte_set allowed = letters_digits_and("-");
+        if (!allowed.has_all(label)) return false;
         if (label.front() == '-' || (label.back() == '-' && !is_last)) return false;
     }
     return true;
@@ -178,11 +177,11 @@ bool is_web_host(string_view host) {
 }
 
 bool is_user_part(string_view user) {
-    static constexpr byte_set allowed = letters_digits_and("-._~!$&'()*+,;=:");
+    static constexpr kiv_byte_set allowed = letters_digits_and("-._~!$&'()*+,;=:");
     for (size_t i = 0; i < user.size(); ++i) {
         bool is_escape =
-            user[i] == '%' && i + 2 < user.size() && is_hex_digit(user[i + 1]) && is_hex_digit(user[i + 2]);
-        if (!is_escape && !allowed(user[i])) return false;
+            user[i] == '%' && i + 2 < user.size() && hex_digits.has(user[i + 1]) && hex_digits.has(user[i + 2]);
+        if (!is_escape && !allowed.has(user[i])) return false;
     }
     return true;
 }
@@ -289,7 +288,7 @@ bool kiv_filter_validate_url(vval* value, int64_t flags, vval*) {
         kiv_error_docref0(nullptr, E_DEPRECATED,
                           "explicit use of FILTER_FLAG_SCHEME_REQUIRED and FILTER_FLAG_HOST_REQUIRED is deprecated");
     string_view text = vorn_view(value->str);
-    if (!std::ranges::all_of(text, std::cref(url_bytes))) return false;
+    if (!url_bytes.has_all(text)) return false;
     kiv_url* url = kiv_url_parse_ex(text.data(), text.size());
     if (!url) return false;
     bool valid = is_whole_url(*url, flags);
@@ -327,6 +326,6 @@ bool kiv_filter_validate_mac(vval* value, int64_t, vval* options) {
     char separator = has_pairs ? text[2] : '.';
     size_t digits = has_pairs ? 2 : 4;
     for (size_t i = 0; i < text.size(); ++i)
-        if (i % (digits + 1) == digits ? text[i] != separator : !is_hex_digit(text[i])) return false;
+        if (i % (digits + 1) == digits ? text[i] != separator : !hex_digits.has(text[i])) return false;
     return !wanted || wanted->bytes[0] == separator;
 }

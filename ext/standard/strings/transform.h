@@ -25,8 +25,20 @@ struct kiv_byte_set {
     bool member[256]{};
 
     constexpr kiv_byte_set() = default;
-    constexpr explicit kiv_byte_set(std::string_view bytes) {
+    constexpr explicit kiv_byte_set(std::string_view bytes) { add(bytes); }
+
+    constexpr kiv_byte_set& add(std::string_view bytes) {
         for (char c : bytes) member[static_cast<unsigned char>(c)] = true;
+        return *this;
+    }
+    constexpr kiv_byte_set& add(int first, int last) {
+        for (int byte = first; byte <= last; ++byte) member[byte] = true;
+        return *this;
+    }
+    constexpr bool has_all(std::string_view text) const {
+        for (char c : text)
+            if (!has(c)) return false;
+        return true;
     }
     constexpr bool has(char c) const { return member[static_cast<unsigned char>(c)]; }
 };
