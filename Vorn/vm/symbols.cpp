@@ -38,14 +38,16 @@ vorn_array* vorn_rebuild_symbol_table() {
     vorn_execute_data* frame = innermost_user_frame();
     if (!frame) return nullptr;
     if (frame->has(FRAME_HAS_SYMBOL_TABLE)) return frame->symbol_table;
-    frame->add(FRAME_HAS_SYMBOL_TABLE);
     const vorn_op_array& code = frame->func->op_array;
-    vorn_array* table = frame->symbol_table = spare_table(code.cv_count);
+    vorn_array* table = spare_table(code.cv_count);
     for (int i = 0; i < code.cv_count; ++i) {
         vval cell;
         cell.set_indirect(frame->cv(i));
         vorn_hash_add_new(table, code.cv_names[i], &cell);
     }
+    // The mark comes last: a generator's frame is still released after the memory limit has been met above.
+    frame->symbol_table = table;
+    frame->add(FRAME_HAS_SYMBOL_TABLE);
     return table;
 }
 

@@ -61,6 +61,17 @@ echo '<?kiv $g = dl("greeter"); var_dump(dl("greeter")); function f() { static $
     >twice.kiv
 expect 0 $'*Warning: Module \'Greeter\' already loaded*bool(false)\nHello, f!*Hello, f!*' kiv -T2 twice.kiv
 
+# After dl() everything is released one by one, also a generator that found no room for the table of its variables.
+cat >crowded.kiv <<'END'
+<?kiv
+dl("greeter");
+eval('function many() { yield; get_defined_vars(); $v' . implode('; $v', range(0, 9000)) . '; }');
+$many = many();
+for ($fill = null; memory_get_usage() < (16 << 20) - 400000;) $fill = [$fill];
+$many->next();
+END
+USE_VORN_ALLOC=1 expect 255 "*Allowed memory size*eval()'d code on line 1" kiv -d memory_limit=16M crowded.kiv
+
 # refused: with the reason, and nothing stays
 refused() { expect 0 $'\nWarning: dl(): '"$1"$' in *\nbool(false)\nclean' kiv "${@:2}"; }
 refused "Temporary module name should contain only filename" dl.kiv "$folder/greeter.so"
