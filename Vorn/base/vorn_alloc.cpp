@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "vorn_alloc_reset.h"
 #include "vorn_errors.h"
 #include "vorn_memory_limit.h"
 
@@ -84,6 +85,7 @@ struct vorn_mm_heap {
     void* (*custom_malloc)(size_t);
     void (*custom_free)(void*);
     void* (*custom_realloc)(void*, size_t);
+    void (*custom_reset)();
 };
 
 struct vorn_mm_chunk_header {
@@ -841,6 +843,7 @@ vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_chunk_source_ops* ops, void* data
 
 void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool) {
     if (heap->custom) {
+        if (heap->custom_reset) heap->custom_reset();
         if (!full) return;
         if (heap == current_heap) current_heap = nullptr;
         heap->custom_free(heap);
@@ -900,7 +903,11 @@ void vorn_mm_set_custom_handlers(vorn_mm_heap* heap, void* (*malloc_func)(size_t
     heap->custom_malloc = malloc_func;
     heap->custom_free = free_func;
     heap->custom_realloc = realloc_func;
+    heap->custom_reset = nullptr;
 }
+
+void vorn_mm_set_custom_reset(vorn_mm_heap* heap, void (*reset_func)()) { heap->custom_reset = reset_func; }
+bool vorn_mm_reset_frees_all() { return !current_heap->custom || current_heap->custom_reset; }
 
 void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**malloc_func)(size_t), void (**free_func)(void*),
                                  void* (**realloc_func)(void*, size_t)) {

@@ -1,6 +1,7 @@
 // The executor's state through a request: made at its start, taken down at its end.
 #include "vorn_globals.h"
 
+#include "Vorn/base/vorn_alloc_reset.h"
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/compiler/vorn_compile.h"
@@ -130,7 +131,7 @@ void vorn_call_shutdown_destructors() {
 void vorn_executor_deactivate() {
     vorn_executor_globals& eg = executor_globals;
     // The request heap is reset as a whole, so most of what lies there needs no freeing.
-    bool fast = is_vorn_mm() && !eg.full_table_cleanup;
+    bool fast = vorn_mm_reset_frees_all() && !eg.full_table_cleanup;
     vorn_guard([] { vorn_llist_destroy(&compiler_globals.open_files); });
     // Each is marked before it is closed, so after a fatal error the walk goes on with the next one.
     while (!vorn_guard([] { vorn_close_rsrc_list(&executor_globals.resource_list); })) {

@@ -1,10 +1,15 @@
 // The heap for tests/tools/memory_sweep; it needs USE_VORN_ALLOC=0. Every block is the C library's, so that the
 // sanitizers see it, and yet all blocks end with their request, so that they see a pointer that outlives it too. The
 // request's variables say what happens:
-//   SWEEP_AT      the number of the allocation that meets the memory limit, from 1
-//   SWEEP_AGAIN   from then on, every so many allocations meet it too
-//   SWEEP_PLACES  a file for the first allocation of each chain of callers: its number, and two hashes of the chain
-//   SWEEP_TRACE   if set, the callers of the allocations that fail go to standard error
+//   SWEEP_AT        the number of the allocation that meets the memory limit, from 1
+//   SWEEP_CHAIN     the hash of a chain of callers: its first allocation meets the limit, if that is sooner
+//   SWEEP_AGAIN     from then on, every so many allocations meet it too
+//   SWEEP_THOROUGH  1: the engine frees its tables entry by entry, as after dl(), and doesn't leave them to the reset
+//   SWEEP_FAILURE   a file that gets the number of the first allocation that failed, as soon as it has
+//   SWEEP_PLACES    a file for the first allocation of each chain of callers: its number, and two hashes of the chain
+//   SWEEP_TRACE     if set, the callers of the allocations that fail go to standard error
+#include <link.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -13,10 +18,12 @@
 #include <utility>
 #include <vector>
 
+#include "Vorn/base/vorn_alloc_reset.h"
 #include "Vorn/base/vorn_memory_limit.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/vm/vorn_globals.h"
 #include "main/zovu.h"
 
 #ifdef __SANITIZE_ADDRESS__
@@ -30,73 +37,91 @@ extern "C" void* __libc_stack_end;
 
 namespace {
 
-constexpr int near_callers = 6, far_callers = 10; // the first three are the heap's own
+constexpr int near_callers = 4, far_callers = 9; // the first is the heap's own
 constexpr int most_traces = 3;
 
 struct place {
     uint64_t allocation, near, far;
 };
 
-enum class phase { before_request, counting, reporting, ended };
-
-phase now = phase::before_request;
-bool serves_requests; // the process's own start is over
+bool counting;
 std::unordered_set<void*> blocks;
-uint64_t allocations, fails_at, fails_again;
+uint64_t allocations, fails_at, failing_chain, fails_again;
 int traces_left;
-char* places_file;
+char *places_file, *failure_file;
 std::vector<place> places;
 std::unordered_set<uint64_t> chains_seen;
-zovu_module front_end; // its own hooks
+uintptr_t code_start, code_size; // of the program, without its libraries
+zovu_module front_end;           // its own hooks
 
-// Only the offsets within pages count, which are the same wherever a library is loaded. Libraries keep no frame
-// pointers, so the walk ends at the first that makes no sense.
-__attribute__((noinline, no_sanitize("address", "undefined"))) void note_place() {
+int find_code(dl_phdr_info* program, size_t, void*) {
+    for (int i = 0; i < program->dlpi_phnum; ++i) {
+        const auto& segment = program->dlpi_phdr[i];
+        if (segment.p_type != PT_LOAD || !(segment.p_flags & PF_X)) continue;
+        code_start = program->dlpi_addr + segment.p_vaddr;
+        code_size = segment.p_memsz;
+    }
+    return 1; // the program comes first
+}
+
+// The hashes are the same in every run of a program: they are made of offsets into its code. The walk ends where a
+// library has called it, since libraries keep no frame pointers.
+__attribute__((noinline, no_sanitize("address", "undefined"))) place find_place() {
     struct frame {
         frame* caller;
         uintptr_t return_address;
     };
-    auto* at = static_cast<frame*>(__builtin_frame_address(0))->caller;
+    auto* at = static_cast<frame*>(__builtin_frame_address(0));
+    while (at->return_address - code_start >= code_size) at = at->caller; // this file's own frames
     place here{allocations};
-    for (int depth = 0; depth < far_callers; ++depth) {
-        here.far = (here.far ^ (at->return_address & 0xFFF)) * 0x100000001B3 + 1;
+    for (int depth = 0; depth < far_callers && at->return_address - code_start < code_size; ++depth, at = at->caller) {
+        here.far = (here.far ^ (at->return_address - code_start)) * 0x9E3779B97F4A7C15;
         if (depth < near_callers) here.near = here.far;
         if (at->caller <= at || at->caller + 1 > __libc_stack_end) break;
-        at = at->caller;
     }
-    if (chains_seen.insert(here.far).second) places.push_back(here);
+    return here;
+}
+
+// Writes the file, and forgets its name.
+void write_places(char** path, const std::vector<place>& lines) {
+    if (FILE* file = std::fopen(*path, "w")) {
+        for (const place& each : lines) std::fprintf(file, "%lu %lu %lu\n", each.allocation, each.near, each.far);
+        std::fclose(file);
+    }
+    std::free(std::exchange(*path, nullptr));
 }
 
 // As the heap does it: the limit rests while the error is reported.
 [[noreturn]] void meet_limit() {
+    failing_chain = 0;
     fails_at = fails_again ? allocations + fails_again : 0;
+    if (failure_file) write_places(&failure_file, {{allocations}});
     if (traces_left > 0 && traces_left--) {
         std::fprintf(stderr, "Allocation %lu fails:\n", allocations);
         __sanitizer_print_stack_trace();
     }
-    now = phase::reporting;
+    counting = false;
     vorn_guard([] { vorn_error_noreturn(E_ERROR, "Allowed memory size exhausted"); });
-    now = phase::counting;
+    counting = true;
     vorn_bailout();
 }
 
-// The heap's reset doesn't call custom handlers; the first allocation for the next request makes up for it.
-void end_blocks() {
-    for (void* block : std::exchange(blocks, {})) std::free(block);
-    now = phase::before_request;
+void count_allocation() {
+    ++allocations;
+    if (places_file || failing_chain) {
+        const place here = find_place();
+        if (places_file && chains_seen.insert(here.far).second) places.push_back(here);
+        if (here.far == failing_chain) meet_limit();
+    }
+    if (allocations == fails_at) meet_limit();
 }
 
 void* reallocate(void* block, size_t size) {
-    if (now == phase::ended) end_blocks();
-    if (now == phase::counting && vorn_memory_limit() != SIZE_MAX) {
-        ++allocations;
-        if (places_file) note_place();
-        if (allocations == fails_at) meet_limit();
-    }
+    if (counting && vorn_memory_limit() != SIZE_MAX) count_allocation();
     const int error = errno;
     blocks.erase(block);
     block = __vorn_realloc(block, size ? size : 1);
-    if (serves_requests) blocks.insert(block);
+    blocks.insert(block);
     errno = error;
     return block;
 }
@@ -106,6 +131,10 @@ void release(void* block) {
     std::free(block);
 }
 
+void release_all() {
+    for (void* block : std::exchange(blocks, {})) std::free(block);
+}
+
 const char* variable(const char* name) { return front_end.getenv(name, std::strlen(name)); }
 
 uint64_t number(const char* name) {
@@ -113,35 +142,32 @@ uint64_t number(const char* name) {
     return text ? std::strtoull(text, nullptr, 10) : 0;
 }
 
+void take_path(const char* name, char** path) {
+    std::free(*path);
+    *path = variable(name) ? strdup(variable(name)) : nullptr;
+}
+
 int begin_request() {
     allocations = 0;
     fails_at = number("SWEEP_AT");
+    failing_chain = number("SWEEP_CHAIN");
     fails_again = number("SWEEP_AGAIN");
+    executor_globals.full_table_cleanup = number("SWEEP_THOROUGH");
     traces_left = variable("SWEEP_TRACE") ? most_traces : 0;
-    if (const char* path = variable("SWEEP_PLACES")) places_file = strdup(path);
+    take_path("SWEEP_FAILURE", &failure_file);
+    take_path("SWEEP_PLACES", &places_file);
     int result = front_end.activate();
-    now = phase::counting;
+    counting = true;
     return result;
-}
-
-// The last line has the number of all allocations.
-void write_places() {
-    places.push_back({allocations});
-    if (FILE* file = std::fopen(places_file, "w")) {
-        for (const place& each : places) std::fprintf(file, "%lu %lu %lu\n", each.allocation, each.near, each.far);
-        std::fclose(file);
-    }
-    places.clear();
-    chains_seen.clear();
-    std::free(std::exchange(places_file, nullptr));
 }
 
 int end_request() {
-    if (places_file) write_places();
-    int result = front_end.deactivate();
-    now = phase::ended;
-    serves_requests = true;
-    return result;
+    places.push_back({allocations}); // the last line has the number of all allocations
+    if (places_file) write_places(&places_file, places);
+    places.clear();
+    chains_seen.clear();
+    counting = false;
+    return front_end.deactivate();
 }
 
 // bool memory_is_lost(): whether the C library has blocks that nothing points to; they are listed on standard error
@@ -155,6 +181,8 @@ int start_module(int, int) {
     zovu_module_record.deactivate = end_request;
     vorn_mm_set_custom_handlers(
         vorn_mm_get_heap(), [](size_t size) { return reallocate(nullptr, size); }, release, reallocate);
+    vorn_mm_set_custom_reset(vorn_mm_get_heap(), release_all);
+    dl_iterate_phdr(find_code, nullptr);
     return SUCCESS;
 }
 
