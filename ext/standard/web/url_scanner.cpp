@@ -1,6 +1,7 @@
 // The URL rewriter's reader of HTML. It knows just enough of tags and attributes to find links and forms, and takes up
 // where the last piece of the page ended.
 #include <algorithm>
+#include <charconv>
 
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -72,18 +73,45 @@ bool is_trusted(string_view text, const url_rewriter_state* state, bool of_form)
     return trusted;
 }
 
-// Browsers drop blanks in front and tabs and line breaks anywhere, and take a backslash for a slash. So they may find
-// a foreign host in what looks like a path, or like a user's name.
+// Takes a byte or a character reference off the front of an attribute's value, and gives what it stands for. Only
+// characters that give a URL its shape are told apart; other numbers read as "_", and other names stay as they are.
+char take_character(string_view* text) {
+    static constexpr std::pair<string_view, char> names[] = {
+        {"&Tab;", '\t'},   {"&NewLine;", '\n'}, {"&colon;", ':'}, {"&sol;", '/'},    {"&bsol;", '\\'},
+        {"&commat;", '@'}, {"&quest;", '?'},    {"&num;", '#'},   {"&period;", '.'}, {"&plus;", '+'},
+    };
+    char read = text->front();
+    size_t length = 1;
+    if (text->starts_with("&#")) {
+        const bool is_hex = text->starts_with("&#x") || text->starts_with("&#X");
+        uint8_t code = 0;
+        auto [end, error] = std::from_chars(text->begin() + 2 + is_hex, text->end(), code, is_hex ? 16 : 10);
+        if (error != std::errc::invalid_argument) {
+            read = code ? static_cast<char>(code) : '_';
+            length = end - text->begin() + (end != text->end() && *end == ';');
+        }
+    } else if (read == '&') {
+        for (auto [name, character] : names)
+            if (text->starts_with(name)) {
+                read = character;
+                length = name.size();
+            }
+    }
+    text->remove_prefix(length);
+    return read;
+}
+
+// Browsers resolve character references, drop blanks in front and tabs and line breaks anywhere, and take a backslash
+// for a slash. So they may find a foreign host in what looks like a path, or like a user's name.
 bool misleads_browsers(string_view text, const url_rewriter_state* state, bool of_form) {
-    static constexpr kiv_byte_set odd("\t\n\r\\");
-    auto is_dropped_in_front = [](unsigned char c) { return c <= ' '; };
-    if (text.empty() ||
-        (!is_dropped_in_front(text[0]) && std::ranges::none_of(text, [](char c) { return odd.has(c); })))
-        return false;
-    while (!text.empty() && is_dropped_in_front(text[0])) text.remove_prefix(1);
+    text = text.substr(0, text.find('?'));
+    if (std::ranges::none_of(text, [](unsigned char c) { return c <= ' ' || c == '\\' || c == '&'; })) return false;
     smart_str as_read{};
-    for (char c : text)
-        if (c == '\\' || !odd.has(c)) smart_str_append(&as_read, c == '\\' ? '/' : c);
+    while (!text.empty()) {
+        const char c = take_character(&text);
+        const bool is_dropped = as_read.s ? c == '\t' || c == '\n' || c == '\r' : static_cast<unsigned char>(c) <= ' ';
+        if (!is_dropped) smart_str_append(&as_read, c == '\\' ? '/' : c);
+    }
     smart_str_0(&as_read);
     const bool trusted = is_trusted(view(as_read), state, of_form);
     smart_str_free(&as_read);
@@ -95,33 +123,15 @@ bool url_rewriter_form_target_allowed(const url_rewriter_state* state) {
     return is_trusted(action, state, true) && !misleads_browsers(action, state, true);
 }
 
-void append_part(smart_str* out, string_view before, const vorn_string* part, string_view after = {}) {
-    if (!part) return;
-    smart_str_append(out, before);
-    smart_str_append(out, part);
-    smart_str_append(out, after);
-}
-
+// The query goes before the fragment, which doesn't begin at the "#" of a character reference.
 void append_with_query(smart_str* out, const kiv_url* url, string_view text, string_view query) {
-    if (url->host && !url->path && text.find_first_of("?#") == text.npos) {
-        smart_str_append(out, text);
-        smart_str_append(out, "/?");
-        return smart_str_append(out, query);
-    }
-    append_part(out, {}, url->scheme, "://");
-    if (text.starts_with("//")) smart_str_append(out, "//");
-    if (url->user) {
-        smart_str_append(out, url->user);
-        append_part(out, ":", url->pass);
-        smart_str_append(out, '@');
-    }
-    append_part(out, {}, url->host);
-    if (url->port) smart_str_append_printf(out, ":%d", url->port);
-    append_part(out, {}, url->path);
-    smart_str_append(out, '?');
-    append_part(out, {}, url->query, core_globals.arg_separator_output);
-    smart_str_append(out, query);
-    append_part(out, "#", url->fragment);
+    string_view fragment = text;
+    for (string_view rest = text; !rest.empty() && take_character(&rest) != '#';) fragment = rest;
+    text.remove_suffix(fragment.size());
+    string_view joint = url->host && !url->path && fragment.empty() ? "/?" : "?";
+    if (const size_t mark = text.find('?'); mark != text.npos)
+        joint = mark + 1 < text.size() ? core_globals.arg_separator_output : "";
+    for (string_view part : {text, joint, query, fragment}) smart_str_append(out, part);
 }
 
 // Each step reads one token, and is false when it needs more bytes than there are. Bytes that pass unchanged are copied
