@@ -298,6 +298,7 @@ struct reader {
     struct container {
         vorn_refcounted* record; // null: it is complete already
         int64_t count;
+        uint64_t given; // a bit for each of an object's first 64 properties that has come under its own key
     };
 
     // Only this function and read() call each other, so what it needs stays small.
@@ -310,18 +311,19 @@ struct reader {
                                    : begin_object(where, token == 'C', &begun);
         if (done && begun.record) {
             place next;
-            for (; done && begun.count; --begun.count) done = begin_element(begun.record, &next) && read(next);
+            for (; done && begun.count; --begun.count) done = begin_element(&begun, &next) && read(next);
             done = end_container(begun.record, done);
         }
         --state->depth;
         return done;
     }
 
-    VORN_NOINLINE bool begin_element(vorn_refcounted* record, place* next) {
+    VORN_NOINLINE bool begin_element(container* begun, place* next) {
         vval key;
         if (!read_key(&key)) return false;
+        vorn_refcounted* record = begun->record;
         return record->tag() == VVAL_ARRAY ? begin_array_element(reinterpret_cast<vorn_array*>(record), &key, next)
-                                           : begin_property(reinterpret_cast<vorn_object*>(record), &key, next);
+                                           : begin_property(begun, &key, next);
     }
 
     VORN_NOINLINE bool end_container(vorn_refcounted* record, bool done) {
@@ -543,36 +545,41 @@ struct reader {
         return count <= INT32_MAX - int64_t{o->properties->count};
     }
 
-    static bool begin_property(vorn_object* object, vval* key, place* next) {
-        vorn_string* name = declared_key(object->ce, key->is_string() ? key->str : vorn_long_to_str(key->num));
-        if (!name) return false;
+    static bool begin_property(container* begun, vval* key, place* next) {
+        auto* object = reinterpret_cast<vorn_object*>(begun->record);
+        vorn_string* written = key->is_string() ? key->str : vorn_long_to_str(key->num);
+        vorn_string* name = declared_key(object->ce, written);
+        if (!name) {
+            vorn_string_release(written);
+            return false;
+        }
         vorn_array* table = vorn_own_properties(object);
         vval *cell = vorn_hash_find(table, name), nothing = made(&vval::set_null);
+        // An object can have a public property beside a private one of the same name, and then the text has both.
+        if (cell && position_of(table, cell) < 64) {
+            const uint64_t bit = uint64_t{1} << position_of(table, cell);
+            if (vorn_string_equals(name, written)) begun->given |= bit;
+            else if (begun->given & bit) cell = vorn_hash_find(table, name = written);
+        }
         bool exists = cell;
         if (!exists) cell = vorn_hash_add_new(table, name, &nothing);
         *next = {&object->gc, {.position = position_of(table, cell)}};
-        vorn_string_release(name);
+        vorn_string_release(written);
         if (exists) vval_replace(vval_follow(cell), &nothing);
         return true;
     }
 
-    // The key that the class has for the property now: its visibility may have changed since. Takes over the key's
-    // holder; null for a malformed one.
+    // The key that the class has for the property now: its visibility may have changed since. The result is only
+    // borrowed; null for a malformed key.
     static vorn_string* declared_key(const vorn_class_entry* ce, vorn_string* key) {
         if (!ce->properties_info.count) return key;
         const char *class_part, *name;
         size_t length;
-        if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) {
-            vorn_string_release(key);
-            return nullptr;
-        }
+        if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) return nullptr;
         auto* info = vorn_hash_str_find_ptr<vorn_property_info>(&ce->properties_info, {name, length});
         bool names_class = class_part && *class_part != '*';
         if (!info || (names_class && strcasecmp(class_part, ce->name->bytes) != 0)) return key;
-        if (names_class && info->flags & VORN_FN_PRIVATE) return key;
-        vorn_string* declared = vorn_string_copy(info->name);
-        vorn_string_release(key);
-        return declared;
+        return names_class && info->flags & VORN_FN_PRIVATE ? key : info->name;
     }
 };
 
