@@ -196,6 +196,23 @@ void child_plan::close_all() {
     close_end(&pty_slave);
 }
 
+// As fork, but the child catches no signal and blocks none. Else an early proc_terminate would end up in the child's
+// copy of a handler, and a command that a script's signal handler starts would never get a signal at all.
+pid_t fork_without_handlers() {
+    sigset_t all, mask;
+    sigfillset(&all);
+    sigprocmask(SIG_BLOCK, &all, &mask);
+    const pid_t child = fork();
+    if (child == 0) {
+        struct sigaction action;
+        for (int signo = 1; signo < NSIG; ++signo)
+            if (sigaction(signo, nullptr, &action) == 0 && action.sa_handler != SIG_IGN) std::signal(signo, SIG_DFL);
+        sigemptyset(&mask);
+    }
+    sigprocmask(SIG_SETMASK, &mask, nullptr);
+    return child;
+}
+
 // Variables without a value are left out. One without a name must be a whole "name=value".
 kiv_text_vector make_environment(vorn_array* variables) {
     kiv_text_vector environment(variables->count);
@@ -243,7 +260,7 @@ void fn_proc_open(vorn_execute_data* frame, vval* return_value) {
     vval pipes;
     bool survived = vorn_guard([&] {
         if (!plan.read_specification(specification)) return;
-        pid_t child = fork();
+        pid_t child = fork_without_handlers();
         if (child == 0) plan.become_child(command->bytes, folder.data(), environment ? environment->data() : environ);
         if (child < 0) return kiv_warn("fork failed - %s", std::strerror(errno));
         auto* process = emalloc<kiv_process_handle>();
