@@ -88,6 +88,7 @@ struct date_period_iterator : vorn_native_cursor<period_object> {
         arrive();
     }
 
+    // The interval's `invert` doesn't count: a period that stepped backwards would never reach its end date.
     void advance() {
         const datelib_time before = *time;
         time->relative = record().state.interval;
