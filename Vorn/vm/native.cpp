@@ -137,9 +137,11 @@ int call_resolved(vorn_fcall_info* call, vorn_fcall_info_cache* cache) {
     }
     if (object) ++object->gc.refcount;
 
-    if (VORN_UNLIKELY(function->has(VORN_FN_DEPRECATED))) {
+    if (VORN_UNLIKELY(function->has(VORN_FN_ABSTRACT | VORN_FN_DEPRECATED))) {
         auto [class_name, separator] = prefix_of(function);
-        vorn_error(E_DEPRECATED, "Function %s%s%s() is deprecated", class_name, separator, name_of(function));
+        if (function->has(VORN_FN_ABSTRACT)) // reflection makes closures of such methods, too
+            vorn_throw_error(nullptr, "Cannot call abstract method %s::%s()", class_name, name_of(function));
+        else vorn_error(E_DEPRECATED, "Function %s%s%s() is deprecated", class_name, separator, name_of(function));
     }
     if (executor_globals.exception || !pass_arguments(frame, call)) {
         release_args(frame);
