@@ -341,6 +341,16 @@ struct cell_list {
     void add(vorn_generator* other) {
         if (other) add(&other->std);
     }
+    // The collector doesn't look into the iterator of a foreach or a `yield from`: what it holds counts as the
+    // generator's.
+    void add_walked(vval* cell) {
+        vorn_iterator* iter = cell->is_object() ? vorn_iterator_unwrap(cell) : nullptr;
+        if (!iter) return add(cell);
+        if (iter->std.gc.refcount != 1 || iter->std.gc.has(OBJECT_FREE_CALLED)) return;
+        add(&iter->data);
+        if (iter->funcs->invalidate_current == vorn_user_it_invalidate_current)
+            add(&reinterpret_cast<vorn_user_iterator*>(iter)->value);
+    }
 };
 
 void list_frame(cell_list* cells, Frame* frame) {
@@ -357,7 +367,7 @@ void list_frame(cell_list* cells, Frame* frame) {
         const vorn_live_range& range = code.live_ranges[i];
         uint32_t kind = range.var & LIVE_MASK;
         if (at < range.end && (kind == LIVE_TMPVAR || kind == LIVE_LOOP))
-            cells->add(frame->slot(range.var & ~uint32_t{LIVE_MASK}));
+            cells->add_walked(frame->slot(range.var & ~uint32_t{LIVE_MASK}));
     }
 }
 
@@ -370,7 +380,7 @@ vorn_array* generator_get_gc(vval* object, vval** table, int* count) {
     cells.add(&generator->value);
     cells.add(&generator->key);
     cells.add(&generator->retval);
-    cells.add(&generator->values);
+    cells.add_walked(&generator->values);
     cells.add(generator->node.parent);
     cells.add(generator->node.root);
     if (frame) list_frame(&cells, frame);
