@@ -277,7 +277,7 @@ void kiv_error_callback(int level, const char* filename, uint32_t lineno, const 
 }
 
 void kiv_verror(const char* docref, const char* params, int level, const char* format, va_list arguments) {
-    const bool as_html = core_globals.html_errors;
+    const bool as_html = core_globals.html_errors && !becomes_exception(level); // an exception's message is plain text
     char* text;
     vorn_vspprintf(&text, 0, format, arguments);
     auto escape = [as_html](char*& plain) {
