@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Vorn/objects/vorn_native_class.h"
-#include "kiv_skl.h"
+#include "calls.h"
 
 // For a get_count handler: the answer of a subclass's count(), converted to an integer. FAILURE and 0 when it threw.
 int skl_count_by_override(const vorn_override& count_method, vorn_object* object, int64_t* count);
@@ -14,12 +14,4 @@ int skl_compare_containers(vval* a, vval* b, vval (*content_of)(vorn_object* con
 // The get_iterator hook of a class whose cursor hands out no references.
 template <class Cursor> vorn_iterator* skl_iterate_with(vorn_class_entry*, vval* object, int by_reference) {
     return by_reference ? skl_refuse_foreach_by_reference() : vorn_new_cursor<Cursor>(object);
-}
-
-// A copy that holds the value, or what a reference has; null for an undefined cell.
-inline vval skl_copy_of(const vval& cell) {
-    vval copy{};
-    if (cell.is_undef()) copy.set_null();
-    else vval_copy_deref(&copy, &cell);
-    return copy;
 }

@@ -2,20 +2,6 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "skl_module.h"
 
-vorn_class_entry* skl_ce_LogicException;
-vorn_class_entry* skl_ce_BadFunctionCallException;
-vorn_class_entry* skl_ce_BadMethodCallException;
-vorn_class_entry* skl_ce_DomainException;
-vorn_class_entry* skl_ce_InvalidArgumentException;
-vorn_class_entry* skl_ce_LengthException;
-vorn_class_entry* skl_ce_OutOfRangeException;
-vorn_class_entry* skl_ce_RuntimeException;
-vorn_class_entry* skl_ce_OutOfBoundsException;
-vorn_class_entry* skl_ce_OverflowException;
-vorn_class_entry* skl_ce_RangeException;
-vorn_class_entry* skl_ce_UnderflowException;
-vorn_class_entry* skl_ce_UnexpectedValueException;
-
 void skl_exceptions_module_startup() {
     static constexpr struct {
         vorn_class_entry** entry;

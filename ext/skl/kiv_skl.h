@@ -1,31 +1,15 @@
-// What the object library offers to its own families of classes and to other modules: the exception classes, the
-// iterator interfaces and a few helpers.
+// What the object library offers to its own families of classes and to other modules: its classes, and a few
+// helpers.
 #pragma once
 
 #include "Vorn/runtime/vorn_api.h"
 
 extern "C" {
 
-// Faults in the calling program.
-extern vorn_class_entry* skl_ce_LogicException;
-extern vorn_class_entry* skl_ce_BadFunctionCallException;
-extern vorn_class_entry* skl_ce_BadMethodCallException;
-extern vorn_class_entry* skl_ce_DomainException;
-extern vorn_class_entry* skl_ce_InvalidArgumentException;
-extern vorn_class_entry* skl_ce_LengthException;
-extern vorn_class_entry* skl_ce_OutOfRangeException;
-
-// Conditions that show only while it runs.
-extern vorn_class_entry* skl_ce_RuntimeException;
-extern vorn_class_entry* skl_ce_OutOfBoundsException;
-extern vorn_class_entry* skl_ce_OverflowException;
-extern vorn_class_entry* skl_ce_RangeException;
-extern vorn_class_entry* skl_ce_UnderflowException;
-extern vorn_class_entry* skl_ce_UnexpectedValueException;
-
-extern vorn_class_entry* skl_ce_RecursiveIterator;
-extern vorn_class_entry* skl_ce_OuterIterator;
-extern vorn_class_entry* skl_ce_SeekableIterator;
+// Each class has its entry in a variable such as skl_ce_RuntimeException, from the module's start-up on.
+#define SKL_CLASS(name) extern vorn_class_entry* skl_ce_##name;
+#include "classes.inc"
+#undef SKL_CLASS
 
 // Register a class while a module starts, and store its entry. Without a hook for creating objects, a subclass has its
 // parent's. Classes with a record of their own are simpler to declare through vorn_native_class.

@@ -2,7 +2,6 @@
 #include "skl_module.h"
 
 #include "Vorn/base/vorn_smart_str.h"
-#include "Vorn/base/vorn_sort.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "autoload.h"
 #include "class_functions.h"
@@ -12,56 +11,53 @@
 
 skl_module_globals skl_globals;
 
+#define SKL_CLASS(name) vorn_class_entry* skl_ce_##name;
+#include "classes.inc"
+#undef SKL_CLASS
+
 namespace {
 
-// Lists are alphabetical, but for the two heaps.
-int compare_class_names(const vorn_hash_bucket* a, const vorn_hash_bucket* b) {
-    auto is_heap = [](std::string_view name) { return name == "SklMinHeap" || name == "SklMaxHeap"; };
-    int order = vorn_binary_strcasecmp(a->key->bytes, a->key->len, b->key->bytes, b->key->len);
-    return is_heap(vorn_view(a->key)) && is_heap(vorn_view(b->key)) ? -order : order;
-}
-
-// The names of the module's classes that the test accepts, as keys and values. The caller owns the list.
-vorn_array* list_classes(bool (*accepts)(const vorn_class_entry* ce)) {
-    const vorn_module_entry* module = skl_ce_LogicException->info.internal.module;
-    vorn_array* list = vorn_new_array();
-    for (const vorn_hash_bucket& bucket : vorn_each(compiler_globals.class_table)) {
-        const vorn_class_entry* ce = bucket.val.ce;
-        if (ce->type == VORN_INTERNAL_CLASS && ce->info.internal.module == module && accepts(ce))
-            skl_list_add_class(list, ce);
-    }
-    vorn_hash_sort_ex(list, vorn_sort, compare_class_names, false);
-    return list;
-}
+constexpr vorn_class_entry** classes[] = {
+#define SKL_CLASS(name) &skl_ce_##name,
+#include "classes.inc"
+#undef SKL_CLASS
+};
 
 void fn_skl_classes(vorn_execute_data*, vval* return_value) {
-    return_value->set_new_array(list_classes([](const vorn_class_entry*) { return true; }));
+    array_init(return_value);
+    for (vorn_class_entry** ce : classes) skl_list_add_class(return_value->arr, *ce);
 }
 
-void print_names(const char* title, vorn_array* list) {
+void print_names(const char* title, bool of_interfaces) {
     smart_str names{};
-    for (const vorn_hash_bucket& bucket : vorn_each(list)) {
+    for (vorn_class_entry** ce : classes) {
+        if ((*ce)->has(VORN_CLASS_INTERFACE) != of_interfaces) continue;
         if (names.s) smart_str_append(&names, ", ");
-        smart_str_append(&names, bucket.key);
+        smart_str_append(&names, (*ce)->name);
     }
     smart_str_0(&names);
     kiv_info_print_table_row(2, title, names.s->bytes);
     smart_str_free(&names);
-    vorn_array_destroy(list);
 }
 
 void skl_module_info(vorn_module_entry*) {
     kiv_info_print_table_start();
     kiv_info_print_table_header(2, "SKL support", "enabled");
-    print_names("Interfaces", list_classes([](const vorn_class_entry* ce) { return ce->has(VORN_CLASS_INTERFACE); }));
-    print_names("Classes", list_classes([](const vorn_class_entry* ce) { return !ce->has(VORN_CLASS_INTERFACE); }));
+    print_names("Interfaces", true);
+    print_names("Classes", false);
     kiv_info_print_table_end();
 }
 
 int skl_module_startup(int, int) {
-#define SKL_FAMILY(name) skl_##name##_module_startup();
-#include "families.inc"
-#undef SKL_FAMILY
+    // A family may use the classes of those before it, and scripts see the order.
+    skl_exceptions_module_startup();
+    skl_iterators_module_startup();
+    skl_array_module_startup();
+    skl_directory_module_startup();
+    skl_dllist_module_startup();
+    skl_heap_module_startup();
+    skl_fixedarray_module_startup();
+    skl_observer_module_startup();
     skl_autoload_module_startup();
     return SUCCESS;
 }

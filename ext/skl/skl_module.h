@@ -13,6 +13,12 @@ struct skl_module_globals {
 };
 extern skl_module_globals skl_globals;
 
-#define SKL_FAMILY(name) void skl_##name##_module_startup();
-#include "families.inc"
-#undef SKL_FAMILY
+// Each declares a family of classes.
+void skl_exceptions_module_startup();
+void skl_iterators_module_startup();
+void skl_array_module_startup();
+void skl_directory_module_startup();
+void skl_dllist_module_startup();
+void skl_heap_module_startup();
+void skl_fixedarray_module_startup();
+void skl_observer_module_startup();

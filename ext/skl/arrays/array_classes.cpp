@@ -1,14 +1,12 @@
 // The methods of ArrayObject, ArrayIterator and RecursiveArrayIterator.
 #include "Vorn/base/vorn_sort.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "array_object.h"
 #include "ext/skl/skl_module.h"
 #include "ext/skl/stored_form.h"
 #include "main/kiv.h"
 
-vorn_class_entry* skl_ce_ArrayObject;
-vorn_class_entry* skl_ce_ArrayIterator;
-vorn_class_entry* skl_ce_RecursiveArrayIterator;
 vorn_object_handlers skl_array_object_handlers;
 vorn_object_handlers skl_array_iterator_handlers;
 
@@ -121,7 +119,8 @@ void skl_array_call_sort(vorn_execute_data* frame, vval* return_value, const vva
 
     ++owner.std.gc.refcount;
     ++owner.sort_depth;
-    _call_user_function_ex(nullptr, &name, return_value, argument ? 2 : 1, arguments, true);
+    vorn_undo_if_fatal([&] { _call_user_function_ex(nullptr, &name, return_value, argument ? 2 : 1, arguments, true); },
+                       [&] { --owner.sort_depth; }); // after an exit, shutdown functions may use the object
     --owner.sort_depth;
     if (return_value->is_undef()) return_value->set_null();
     if (sorted->is_array() && !sorted->arr->is_immutable()) {

@@ -4,12 +4,6 @@
 #include "Vorn/objects/vorn_native_class.h"
 #include "ext/skl/kiv_skl.h"
 
-extern "C" {
-extern vorn_class_entry* skl_ce_ArrayObject;
-extern vorn_class_entry* skl_ce_ArrayIterator;
-extern vorn_class_entry* skl_ce_RecursiveArrayIterator;
-}
-
 enum skl_array_flag : uint32_t {
     STD_PROP_LIST = 1,     // listings show the object's own properties, not the elements
     ARRAY_AS_PROPS = 2,    // names that are no properties reach the elements

@@ -74,16 +74,9 @@ vval* skl_array_element_slot(skl_array_record& self, vval* offset, int mode) {
     return slot;
 }
 
-vval as_argument(const vval* offset) {
-    return offset && !offset->is_undef() ? *vval_deref(offset) : made(&vval::set_null);
-}
-
 bool answers_true(const vorn_override& method, skl_array_record& self, const vval* offset) {
     vval answer;
-    if (!method.call(&self.std, &answer, as_argument(offset))) return false;
-    bool is_true = vval_is_true(&answer);
-    vval_release(&answer);
-    return is_true;
+    return method.call(&self.std, &answer, skl_offset_argument(offset)) && skl_take_truth(answer);
 }
 
 skl_array_record& record_of(const vval* object) { return *vorn_native<skl_array_record>(object->obj); }
@@ -194,7 +187,7 @@ vval* skl_array_read_element(skl_array_record& self, vval* offset, int mode, vva
             return &executor_globals.null_value;
         if (self.offset_get_override) {
             // The method is called as the engine would call it, so that one which returns a reference can.
-            vval argument = as_argument(offset);
+            vval argument = skl_offset_argument(offset);
             vorn_call_known_method(self.offset_get_override.method, &self.std, result, 1, &argument);
             return result->is_undef() ? &executor_globals.null_value : result;
         }
@@ -222,7 +215,7 @@ bool skl_array_has_element(skl_array_record& self, vval* offset, int check, skl_
 }
 
 void skl_array_write_element(skl_array_record& self, vval* offset, vval* value, skl_overrides overrides) {
-    vval index = as_argument(offset), copy;
+    vval index = skl_offset_argument(offset), copy;
     if (overrides == skl_overrides::on && self.offset_set_override) {
         self.offset_set_override.call(&self.std, nullptr, index, *value);
         return;
@@ -238,7 +231,7 @@ void skl_array_write_element(skl_array_record& self, vval* offset, vval* value, 
 }
 
 void skl_array_unset_element(skl_array_record& self, vval* offset, skl_overrides overrides) {
-    vval index = as_argument(offset), removed;
+    vval index = skl_offset_argument(offset), removed;
     if (overrides == skl_overrides::on && self.offset_unset_override) {
         self.offset_unset_override.call(&self.std, nullptr, index);
         return;

@@ -1,15 +1,11 @@
 // The classes that walk a directory: DirectoryIterator, FilesystemIterator, RecursiveDirectoryIterator, GlobIterator.
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "ext/skl/container.h"
 #include "ext/standard/files/filestat.h"
 #include "fs_object.h"
 #include "main/kiv.h"
 #include "main/streams/glob_stream.h"
-
-vorn_class_entry* skl_ce_DirectoryIterator;
-vorn_class_entry* skl_ce_FilesystemIterator;
-vorn_class_entry* skl_ce_RecursiveDirectoryIterator;
-vorn_class_entry* skl_ce_GlobIterator;
 
 namespace {
 
@@ -105,10 +101,6 @@ struct tree_cursor : vorn_native_cursor<skl_fs_object> {
     }
 };
 
-template <class Cursor> vorn_iterator* get_iterator(vorn_class_entry*, vval* object, int by_reference) {
-    return by_reference ? skl_refuse_foreach_by_reference() : vorn_new_cursor<Cursor>(object);
-}
-
 enum constructor_flag : int64_t { TAKES_FLAGS = 1, OPENS_GLOB = 2 }; // beside the directory flags that it forces
 
 void skl_fs_dir_construct(vorn_execute_data* frame, int64_t how) {
@@ -184,12 +176,7 @@ void fn_seek(vorn_execute_data* frame, vval*) {
     int64_t position;
     if (!read_args(frame, this_record(self), position)) return;
     auto call = [self](std::string_view name) {
-        vval result;
-        vorn_override{vorn_hash_str_find_ptr<vorn_function>(&self->std.ce->function_table, name)}.call(&self->std,
-                                                                                                       &result);
-        bool is_true = vval_is_true(&result);
-        vval_release(&result);
-        return is_true;
+        return skl_take_truth(skl_call_method(made(&vval::set_object, &self->std), name));
     };
     if (self->index > position) call("rewind");
     while (self->index < position && !executor_globals.exception) {
@@ -334,14 +321,14 @@ void skl_fs_declare_directories() {
         .methods = directory_methods,
         .parent = skl_ce_SklFileInfo,
         .interfaces = {vorn_ce_iterator, skl_ce_SeekableIterator},
-        .get_iterator = get_iterator<directory_cursor>,
+        .get_iterator = skl_iterate_with<directory_cursor>,
     });
     skl_ce_FilesystemIterator = vorn_declare_class({
         .name = "FilesystemIterator",
         .methods = filesystem_methods,
         .parent = skl_ce_DirectoryIterator,
         .constants = filesystem_constants,
-        .get_iterator = get_iterator<tree_cursor>,
+        .get_iterator = skl_iterate_with<tree_cursor>,
     });
     skl_ce_RecursiveDirectoryIterator = vorn_declare_class({
         .name = "RecursiveDirectoryIterator",

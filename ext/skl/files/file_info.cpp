@@ -9,8 +9,6 @@
 #include "fs_object.h"
 #include "main/kiv.h"
 
-vorn_class_entry* skl_ce_SklFileInfo;
-
 namespace {
 
 void fn_construct(vorn_execute_data* frame, vval*) {

@@ -9,9 +9,6 @@
 #include "fs_object.h"
 #include "main/kiv.h"
 
-vorn_class_entry* skl_ce_SklFileObject;
-vorn_class_entry* skl_ce_SklTempFileObject;
-
 namespace {
 
 enum line_flag : int64_t { DROP_NEW_LINE = 1, READ_AHEAD = 2, SKIP_EMPTY = 4, READ_CSV = 8, ALL_LINE_FLAGS = 0xF };

@@ -5,16 +5,6 @@
 #include "ext/skl/kiv_skl.h"
 #include "main/streams/kiv_streams.h"
 
-extern "C" {
-extern vorn_class_entry* skl_ce_SklFileInfo;
-extern vorn_class_entry* skl_ce_DirectoryIterator;
-extern vorn_class_entry* skl_ce_FilesystemIterator;
-extern vorn_class_entry* skl_ce_RecursiveDirectoryIterator;
-extern vorn_class_entry* skl_ce_GlobIterator;
-extern vorn_class_entry* skl_ce_SklFileObject;
-extern vorn_class_entry* skl_ce_SklTempFileObject;
-}
-
 extern vorn_object_handlers skl_fs_object_handlers;
 extern vorn_object_handlers skl_fs_object_guard_handlers; // no clones, and no method runs before a stream was opened
 

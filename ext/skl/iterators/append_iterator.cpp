@@ -1,4 +1,6 @@
 // AppendIterator: several iterators, one after the other.
+#include <algorithm>
+
 #include "dual_iterator.h"
 #include "ext/skl/arrays/array_object.h"
 
@@ -102,7 +104,7 @@ void fn_get_array_iterator(vorn_execute_data* frame, vval* return_value) {
 
 constexpr vorn_function_entry methods[] = {
     function<"__construct()">(fn_construct),
-    function<"append(Iterator $iterator)">(fn_append),
+    function<"append($iterator)">(fn_append),
     function<"rewind()">(fn_rewind),
     function<"valid()">(fn_dual_valid),
     function<"key()">(fn_dual_key),
@@ -114,8 +116,19 @@ constexpr vorn_function_entry methods[] = {
     function_table_end,
 };
 
+// A wrong argument of append draws a warning. With the class in the method's row the engine would throw before the
+// call, so it is entered afterwards, for reflection and for subclasses that repeat it.
+void name_class_of_appended(vorn_function* append) {
+    static vorn_arg_info info[2]; // of the result and the parameter
+    std::copy_n(append->common.arg_info - 1, 2, info);
+    info[1].type = vorn_type::of_class(vorn_ce_iterator->name, false);
+    append->common.arg_info = &info[1];
+}
+
 } // namespace
 
 void skl_declare_append_iterator() {
-    vorn_declare_class({.name = "AppendIterator", .methods = methods, .parent = skl_ce_IteratorIterator});
+    skl_ce_AppendIterator =
+        vorn_declare_class({.name = "AppendIterator", .methods = methods, .parent = skl_ce_IteratorIterator});
+    name_class_of_appended(vorn_hash_str_find_ptr<vorn_function>(&skl_ce_AppendIterator->function_table, "append"));
 }

@@ -3,8 +3,6 @@
 
 #include "dual_iterator.h"
 
-vorn_class_entry* skl_ce_RecursiveCachingIterator;
-
 namespace {
 
 enum : int64_t {
@@ -245,7 +243,7 @@ constexpr vorn_constant_entry constants[] = {
 } // namespace
 
 void skl_declare_caching_iterators() {
-    vorn_class_entry* caching = vorn_declare_class({
+    skl_ce_CachingIterator = vorn_declare_class({
         .name = "CachingIterator",
         .methods = methods,
         .parent = skl_ce_IteratorIterator,
@@ -255,7 +253,7 @@ void skl_declare_caching_iterators() {
     skl_ce_RecursiveCachingIterator = vorn_declare_class({
         .name = "RecursiveCachingIterator",
         .methods = recursive_methods,
-        .parent = caching,
+        .parent = skl_ce_CachingIterator,
         .interfaces = {skl_ce_RecursiveIterator},
     });
 }

@@ -3,8 +3,6 @@
 
 #include "ext/pcre/kiv_pcre.h"
 
-vorn_class_entry* skl_ce_IteratorIterator;
-
 void skl_dual_iterator::release() {
     for (vval* cell : {&current_data, &current_key, &caching_string, &caching_children}) vval_release(cell);
     if (inner_iterator) vorn_iterator_dtor(inner_iterator);

@@ -5,12 +5,6 @@
 
 struct pcre_cache_entry;
 
-extern "C" {
-extern vorn_class_entry* skl_ce_IteratorIterator;
-extern vorn_class_entry* skl_ce_FilterIterator;
-extern vorn_class_entry* skl_ce_RecursiveCachingIterator;
-}
-
 // Which constructor has run.
 enum skl_dual_kind : int32_t {
     kind_unset = -1,

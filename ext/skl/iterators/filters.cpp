@@ -2,8 +2,6 @@
 #include "Vorn/vm/call.h"
 #include "dual_iterator.h"
 
-vorn_class_entry* skl_ce_FilterIterator;
-
 void fn_filter_has_children(vorn_execute_data* frame, vval* return_value) {
     skl_dual_iterator* self;
     if (!read_args(frame, this_record(self))) return;
@@ -145,19 +143,20 @@ void skl_declare_filter_iterators() {
         .parent = skl_ce_IteratorIterator,
         .flags = VORN_CLASS_EXPLICIT_ABSTRACT,
     });
-    vorn_class_entry* recursive_filter = vorn_declare_class({
+    skl_ce_RecursiveFilterIterator = vorn_declare_class({
         .name = "RecursiveFilterIterator",
         .methods = recursive_methods,
         .parent = skl_ce_FilterIterator,
         .interfaces = {skl_ce_RecursiveIterator},
     });
-    vorn_class_entry* callback_filter = vorn_declare_class(
+    skl_ce_CallbackFilterIterator = vorn_declare_class(
         {.name = "CallbackFilterIterator", .methods = callback_methods, .parent = skl_ce_FilterIterator});
-    vorn_declare_class({
+    skl_ce_RecursiveCallbackFilterIterator = vorn_declare_class({
         .name = "RecursiveCallbackFilterIterator",
         .methods = recursive_callback_methods,
-        .parent = callback_filter,
+        .parent = skl_ce_CallbackFilterIterator,
         .interfaces = {skl_ce_RecursiveIterator},
     });
-    vorn_declare_class({.name = "ParentIterator", .methods = parent_methods, .parent = recursive_filter});
+    skl_ce_ParentIterator = vorn_declare_class(
+        {.name = "ParentIterator", .methods = parent_methods, .parent = skl_ce_RecursiveFilterIterator});
 }

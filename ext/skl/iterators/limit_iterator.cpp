@@ -100,5 +100,6 @@ constexpr vorn_function_entry methods[] = {
 } // namespace
 
 void skl_declare_limit_iterator() {
-    vorn_declare_class({.name = "LimitIterator", .methods = methods, .parent = skl_ce_IteratorIterator});
+    skl_ce_LimitIterator =
+        vorn_declare_class({.name = "LimitIterator", .methods = methods, .parent = skl_ce_IteratorIterator});
 }

@@ -80,13 +80,16 @@ constexpr vorn_function_entry empty_methods[] = {
 } // namespace
 
 void skl_declare_no_rewind_iterator() {
-    vorn_declare_class({.name = "NoRewindIterator", .methods = no_rewind_methods, .parent = skl_ce_IteratorIterator});
+    skl_ce_NoRewindIterator = vorn_declare_class(
+        {.name = "NoRewindIterator", .methods = no_rewind_methods, .parent = skl_ce_IteratorIterator});
 }
 
 void skl_declare_infinite_iterator() {
-    vorn_declare_class({.name = "InfiniteIterator", .methods = infinite_methods, .parent = skl_ce_IteratorIterator});
+    skl_ce_InfiniteIterator = vorn_declare_class(
+        {.name = "InfiniteIterator", .methods = infinite_methods, .parent = skl_ce_IteratorIterator});
 }
 
 void skl_declare_empty_iterator() {
-    vorn_declare_class({.name = "EmptyIterator", .methods = empty_methods, .interfaces = {vorn_ce_iterator}});
+    skl_ce_EmptyIterator =
+        vorn_declare_class({.name = "EmptyIterator", .methods = empty_methods, .interfaces = {vorn_ce_iterator}});
 }

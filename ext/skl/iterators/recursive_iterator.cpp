@@ -3,8 +3,6 @@
 
 #include <algorithm>
 
-vorn_class_entry* skl_ce_RecursiveIteratorIterator;
-
 void fn_recursive_rewind(vorn_execute_data* frame, vval*) {
     skl_recursive_iterator* self;
     if (read_args(frame, this_record(self))) skl_recursive_rewind(*self);

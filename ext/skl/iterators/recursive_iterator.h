@@ -4,10 +4,6 @@
 
 #include "steps.h"
 
-extern "C" {
-extern vorn_class_entry* skl_ce_RecursiveIteratorIterator;
-}
-
 enum skl_recursive_mode : int32_t { LEAVES_ONLY, SELF_FIRST, CHILD_FIRST };
 
 // What is to be done next on a level.

@@ -206,17 +206,17 @@ constexpr vorn_property_entry properties[] = {{"replacement"}};
 } // namespace
 
 void skl_declare_regex_iterators() {
-    vorn_class_entry* regex = vorn_declare_class({
+    skl_ce_RegexIterator = vorn_declare_class({
         .name = "RegexIterator",
         .methods = methods,
         .parent = skl_ce_FilterIterator,
         .constants = constants,
         .properties = properties,
     });
-    vorn_declare_class({
+    skl_ce_RecursiveRegexIterator = vorn_declare_class({
         .name = "RecursiveRegexIterator",
         .methods = recursive_methods,
-        .parent = regex,
+        .parent = skl_ce_RegexIterator,
         .interfaces = {skl_ce_RecursiveIterator},
     });
 }

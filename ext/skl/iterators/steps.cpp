@@ -12,16 +12,6 @@ vorn_string* skl_text_of(const vval& cell) {
     return text;
 }
 
-vval skl_call_method(vval object, std::string_view lower_case_name, vorn_class_entry* ce) {
-    vval result{};
-    if (!object.is_object()) return result;
-    vorn_call_method(&object, ce ? ce : object.obj->ce, nullptr, lower_case_name.data(), lower_case_name.size(),
-                     &result, 0, nullptr, nullptr);
-    if (!executor_globals.exception) return skl_plain_value(result);
-    vval_release(&result);
-    return {};
-}
-
 void skl_complain_unconstructed() {
     vorn_throw_exception(skl_ce_LogicException,
                          "The object is in an invalid state as the parent constructor was not called", 0);

@@ -1,4 +1,4 @@
-// Single steps of an engine iterator, and calls of an iterator's methods, for the classes that walk other iterators.
+// Single steps of an engine iterator, for the classes that walk other iterators.
 //
 // Each may run script code, which may move the outer iterator and make it let go of this one. So the iterator is held
 // for the step and results are copies. A null iterator has no elements.
@@ -53,27 +53,8 @@ inline void skl_step_rewind(vorn_iterator* iterator) {
     });
 }
 
-// What a script gets for a value whose holder moves in: no reference, and null for an undefined one.
-inline vval skl_plain_value(vval owned) {
-    if (!owned.is_reference() && !owned.is_undef()) return owned;
-    vval plain = skl_copy_of(owned);
-    vval_release(&owned);
-    return plain;
-}
-
-// The truth of a value whose holder moves in.
-inline bool skl_take_truth(vval owned) {
-    bool truth = vval_is_true(&owned);
-    vval_release(&owned);
-    return truth;
-}
-
 // The text of a cell that the conversion may change. It is empty for an undefined one; the caller owns it.
 vorn_string* skl_text_of(const vval& cell);
-
-// Calls a method as the class has it, by default the object's own. The caller owns the result, which is no reference.
-// It is undefined after an exception, and when the cell has no object.
-vval skl_call_method(vval object, std::string_view lower_case_name, vorn_class_entry* ce = nullptr);
 
 // Whether the walk may go on: no exception is pending, or it is dropped here because the flags have CATCH_GET_CHILD.
 inline constexpr int CATCH_GET_CHILD = 16;

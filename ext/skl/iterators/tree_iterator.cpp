@@ -159,7 +159,7 @@ constexpr vorn_constant_entry constants[] = {
 } // namespace
 
 void skl_declare_recursive_tree_iterator() {
-    vorn_declare_class({
+    skl_ce_RecursiveTreeIterator = vorn_declare_class({
         .name = "RecursiveTreeIterator",
         .methods = methods,
         .parent = skl_ce_RecursiveIteratorIterator,

@@ -7,8 +7,6 @@
 
 namespace {
 
-vorn_class_entry* skl_ce_SklFixedArray;
-
 struct skl_fixedarray_object {
     int64_t size;
     vval* elements;  // a cell that was never written, or was unset, is undefined
@@ -40,15 +38,22 @@ struct skl_fixedarray_object {
         size = new_size;
     }
 
-    // The cells that go are released when the array has its new size, since their destructors may use it.
+    // The cells that go are released when the array has its new size, since their destructors may use it. Whichever
+    // are fewer, those or the ones that stay, move to a new block.
     void shrink(int64_t new_size) {
-        vval* kept = emalloc_array<vval>(static_cast<size_t>(new_size));
-        std::copy_n(elements, new_size, kept);
-        std::span<vval> old = cells();
-        elements = kept;
+        auto kept = static_cast<size_t>(new_size);
+        std::span<vval> dropped = cells().subspan(kept);
+        vval* block = emalloc_array<vval>(std::min(kept, dropped.size()));
+        if (kept <= dropped.size()) {
+            std::copy_n(elements, kept, block);
+            std::swap(elements, block);
+        } else {
+            dropped = {block, std::copy(dropped.begin(), dropped.end(), block)};
+            elements = erealloc_array(elements, kept);
+        }
         size = new_size;
-        for (vval& cell : old.subspan(static_cast<size_t>(new_size))) vval_release(&cell);
-        _efree(old.data());
+        for (vval& cell : dropped) vval_release(&cell);
+        _efree(block);
     }
 
     // Also removes the keys of all but the first `kept` cells. A destructor may run in here and make the view anew.
@@ -95,19 +100,15 @@ bool has_cell(const skl_fixedarray_object& self, vval* offset, bool check_empty)
     return cell && !cell->is_undef() && (!check_empty || vval_is_true(cell));
 }
 
-vval argument_for(vval* offset) { return offset ? *vval_deref(offset) : executor_globals.null_value; }
-
 int skl_fixedarray_has_dimension(vval* object, vval* offset, int check_empty) {
     skl_fixedarray_object& self = record_of(object);
     if (!self.offset_exists_method) return has_cell(self, offset, check_empty);
     vval answer;
-    bool exists = self.offset_exists_method.call(&self.std, &answer, argument_for(offset)) && vval_is_true(&answer);
-    vval_release(&answer);
-    return exists;
+    return self.offset_exists_method.call(&self.std, &answer, skl_offset_argument(offset)) && skl_take_truth(answer);
 }
 
 VORN_NOINLINE vval* read_by_script(skl_fixedarray_object& self, vval* offset, int mode, vval* result) {
-    vval held[] = {skl_copy_of(made(&vval::set_object, &self.std)), skl_copy_of(argument_for(offset))};
+    vval held[] = {skl_copy_of(made(&vval::set_object, &self.std)), skl_copy_of(skl_offset_argument(offset))};
     result->set_undef();
     if (mode != FETCH_IS || skl_fixedarray_has_dimension(&held[0], &held[1], false)) {
         if (self.offset_get_method) self.offset_get_method.call(&self.std, result, held[1]);
@@ -127,12 +128,12 @@ vval* skl_fixedarray_read_dimension(vval* object, vval* offset, int mode, vval* 
 void skl_fixedarray_write_dimension(vval* object, vval* offset, vval* value) {
     skl_fixedarray_object& self = record_of(object);
     if (VORN_LIKELY(!self.offset_set_method)) return store(self, offset, *value);
-    self.offset_set_method.call(&self.std, nullptr, argument_for(offset), *vval_deref(value));
+    self.offset_set_method.call(&self.std, nullptr, skl_offset_argument(offset), *vval_deref(value));
 }
 
 void skl_fixedarray_unset_dimension(vval* object, vval* offset) {
     skl_fixedarray_object& self = record_of(object);
-    if (self.offset_unset_method) self.offset_unset_method.call(&self.std, nullptr, argument_for(offset));
+    if (self.offset_unset_method) self.offset_unset_method.call(&self.std, nullptr, skl_offset_argument(offset));
     else store(self, offset, {});
 }
 

@@ -1,6 +1,7 @@
 // SklHeap with SklMinHeap and SklMaxHeap, and SklPriorityQueue, whose elements are a priority with data beside it.
 //
 // Scripts see the order of equal elements and the calls of their compare(), so the steps of sifting are as they are.
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/skl/container.h"
 #include "ext/skl/skl_module.h"
@@ -8,8 +9,6 @@
 namespace {
 
 enum : int32_t { EXTR_DATA = 1, EXTR_PRIORITY = 2, EXTR_BOTH = 3 };
-
-vorn_class_entry *skl_ce_SklHeap, *skl_ce_SklMinHeap, *skl_ce_SklPriorityQueue;
 
 // The first cell of an element is what is compared.
 template <size_t Cells> struct heap_element {
@@ -58,7 +57,7 @@ template <size_t Cells> struct skl_heap_object {
     int64_t capacity;
     int32_t flags = is_queue ? EXTR_DATA : 0;
     bool smallest_first;
-    bool corrupted; // a comparison threw
+    bool corrupted; // a comparison did not return
     bool sifting;
     vorn_override compare_method;
     vorn_override count_method;
@@ -126,33 +125,39 @@ template <size_t Cells> struct skl_heap_object {
         ++count;
     }
 
-    void end_sifting() {
+    // An exit in a comparison leaves the heap to shutdown functions and destructors as an exception would.
+    template <class Steps> void sift(Steps steps) {
+        sifting = true;
+        vorn_undo_if_fatal(steps, [this] {
+            sifting = false;
+            corrupted = true;
+        });
         sifting = false;
         if (executor_globals.exception) corrupted = true;
     }
 
     void insert(const element& copied) {
         append(copied);
-        sifting = true;
-        for (int64_t at = count - 1; at > 0 && compare((at - 1) / 2, at) < 0; at = (at - 1) / 2)
-            std::swap(elements[at], elements[(at - 1) / 2]);
-        end_sifting();
+        sift([this] {
+            for (int64_t at = count - 1; at > 0 && compare((at - 1) / 2, at) < 0; at = (at - 1) / 2)
+                std::swap(elements[at], elements[(at - 1) / 2]);
+        });
     }
 
     // The heap is not empty. The caller owns the result.
     element remove_top() {
         element top = std::exchange(elements[0], elements[count - 1]);
         --count;
-        sifting = true;
-        for (int64_t at = 0; at < count / 2;) {
-            // Where there is no right child, the sinking element stands in for it: that place was its own.
-            int64_t left = 2 * at + 1, right = left + 1 < count ? left + 1 : at;
-            int64_t child = compare(right, left) > 0 ? right : left;
-            if (compare(at, child) >= 0 || child == at) break;
-            std::swap(elements[at], elements[child]);
-            at = child;
-        }
-        end_sifting();
+        sift([this] {
+            for (int64_t at = 0; at < count / 2;) {
+                // Where there is no right child, the sinking element stands in for it: that place was its own.
+                int64_t left = 2 * at + 1, right = left + 1 < count ? left + 1 : at;
+                int64_t child = compare(right, left) > 0 ? right : left;
+                if (compare(at, child) >= 0 || child == at) break;
+                std::swap(elements[at], elements[child]);
+                at = child;
+            }
+        });
         return top;
     }
 
@@ -362,6 +367,6 @@ vorn_class_entry* declare_ordered_heap(std::string_view name, const vorn_functio
 void skl_heap_module_startup() {
     skl_ce_SklHeap = of_heap::declare("SklHeap", heap_methods);
     skl_ce_SklMinHeap = declare_ordered_heap("SklMinHeap", ordered_heap_methods<true>);
-    declare_ordered_heap("SklMaxHeap", ordered_heap_methods<false>);
+    skl_ce_SklMaxHeap = declare_ordered_heap("SklMaxHeap", ordered_heap_methods<false>);
     skl_ce_SklPriorityQueue = of_queue::declare("SklPriorityQueue", queue_methods, extract_flags);
 }

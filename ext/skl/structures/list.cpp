@@ -12,8 +12,6 @@ enum side : int { HEAD = 0, TAIL = 1 };
 side opposite(side end) { return end == HEAD ? TAIL : HEAD; }
 side start_of_walk(int32_t flags) { return flags & IT_MODE_LIFO ? TAIL : HEAD; }
 
-vorn_class_entry *skl_ce_SklDoublyLinkedList, *skl_ce_SklQueue, *skl_ce_SklStack;
-
 // A node is held by its list and by each cursor on it. One that was taken out of the middle keeps its neighbours, and
 // holds them, so that a cursor can step on from there.
 struct skl_dllist_node {

@@ -13,8 +13,6 @@ namespace {
 
 enum : int64_t { MIT_NEED_ALL = 1, MIT_KEYS_ASSOC = 2 };
 
-vorn_class_entry* skl_ce_SklObjectStorage;
-
 struct skl_storage_entry {
     vval obj;
     vval inf;
@@ -43,6 +41,7 @@ struct skl_storage_object {
     vorn_array storage; // of entries. Its own position is the cursor, since the table keeps that right as it changes.
     int64_t index;      // counts the calls of next()
     int64_t flags;      // of a MultipleIterator
+    bool has_moved;     // the cursor may have left the first entry
     vorn_override get_hash_method;
 
     void init() {
@@ -123,8 +122,10 @@ struct skl_storage_object {
     skl_storage_entry* current() const {
         return entry_in(vorn_hash_get_current_data_ex(&storage, &storage.internal_pointer));
     }
+    // Each detach rewinds, so the holes of entries that went before must not be searched again and again.
     void rewind() {
-        vorn_hash_internal_pointer_reset_ex(&storage, &storage.internal_pointer);
+        if (std::exchange(has_moved, false) || !storage.internal_pointer)
+            vorn_hash_internal_pointer_reset_ex(&storage, &storage.internal_pointer);
         index = 0;
     }
 
@@ -259,6 +260,7 @@ void fn_next(vorn_execute_data* frame, vval*) {
     skl_storage_object* self;
     if (!read_args(frame, this_record(self))) return;
     vorn_hash_move_forward_ex(&self->storage, &self->storage.internal_pointer);
+    self->has_moved = true;
     ++self->index;
 }
 
@@ -339,16 +341,8 @@ void fn_attach_iterator(vorn_execute_data* frame, vval*) {
     self->put(iterator, *info);
 }
 
-// Calls a method of a sub-iterator. The caller owns the result, which is undefined after an exception.
-vval ask(skl_storage_entry& entry, std::string_view method) {
-    vval answer;
-    vorn_override{vorn_hash_str_find_ptr<vorn_function>(&entry.obj.obj->ce->function_table, method)}.call(entry.obj.obj,
-                                                                                                          &answer);
-    return answer;
-}
-
 bool is_valid(skl_storage_entry& entry) {
-    vval answer = ask(entry, "valid");
+    vval answer = skl_call_method(entry.obj, "valid");
     bool valid = answer.is_true();
     vval_release(&answer);
     return valid;
@@ -358,7 +352,7 @@ template <bool to_start> void fn_move_all(vorn_execute_data* frame, vval*) {
     skl_storage_object* self;
     if (!read_args(frame, this_record(self))) return;
     self->each([](skl_storage_entry& entry) {
-        vval ignored = ask(entry, to_start ? "rewind" : "next");
+        vval ignored = skl_call_method(entry.obj, to_start ? "rewind" : "next");
         vval_release(&ignored);
     });
 }
@@ -382,12 +376,14 @@ void skl_multi_iter_collect(vorn_execute_data* frame, vval* return_value, const 
     self->each([=](skl_storage_entry& entry) {
         vval value = executor_globals.null_value;
         if (is_valid(entry)) {
-            value = ask(entry, method);
-            if (value.is_undef())
-                return void(vorn_throw_exception(skl_ce_RuntimeException, "Failed to call sub iterator method", 0));
+            value = skl_call_method(entry.obj, method);
         } else if (self->flags & MIT_NEED_ALL) {
-            return void(
-                vorn_throw_exception_ex(skl_ce_RuntimeException, 0, "Called %s() with non valid sub iterator", method));
+            vorn_throw_exception_ex(skl_ce_RuntimeException, 0, "Called %s() with non valid sub iterator", method);
+            return;
+        }
+        if (value.is_undef()) {
+            vorn_throw_exception(skl_ce_RuntimeException, "Failed to call sub iterator method", 0);
+            return;
         }
         if (!(self->flags & MIT_KEYS_ASSOC)) {
             vorn_hash_append(return_value->arr, value);
@@ -466,15 +462,17 @@ constexpr vorn_constant_entry multiple_flags[] = {
 } // namespace
 
 void skl_observer_module_startup() {
-    vorn_declare_class({.name = "SklObserver", .methods = observer_methods, .flags = VORN_CLASS_INTERFACE});
-    vorn_declare_class({.name = "SklSubject", .methods = subject_methods, .flags = VORN_CLASS_INTERFACE});
+    skl_ce_SklObserver =
+        vorn_declare_class({.name = "SklObserver", .methods = observer_methods, .flags = VORN_CLASS_INTERFACE});
+    skl_ce_SklSubject =
+        vorn_declare_class({.name = "SklSubject", .methods = subject_methods, .flags = VORN_CLASS_INTERFACE});
     using storage_class = vorn_native_class<skl_storage_object, skl_handler_SklObjectStorage>;
     skl_ce_SklObjectStorage = storage_class::declare({
         .name = "SklObjectStorage",
         .methods = storage_methods,
         .interfaces = {vorn_ce_countable, vorn_ce_iterator, vorn_ce_serializable, vorn_ce_arrayaccess},
     });
-    storage_class::declare({
+    skl_ce_MultipleIterator = storage_class::declare({
         .name = "MultipleIterator",
         .methods = multiple_methods,
         .interfaces = {vorn_ce_iterator},
