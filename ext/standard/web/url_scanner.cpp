@@ -234,7 +234,8 @@ struct scanner {
         if (end == text.size()) return false;
         if (is_quoted ? text[end] != quote : end == start) return go_on(at + 1, URL_SCAN_ATTR_GAP);
         const string_view value = text.substr(start, end - start);
-        if (state.at_action_attr) assign(&state.form_action, value);
+        // Of several actions, browsers take the first.
+        if (state.at_action_attr && view(state.form_action).empty()) assign(&state.form_action, value);
         if (equals_ci(view(state.attr_name), view(state.tag_attribute))) {
             copy_up_to(start);
             url_rewriter_rewrite_url(value, &state.output_text, view(state.query_vars), &state);
