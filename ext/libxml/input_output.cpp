@@ -55,8 +55,8 @@ int write_stream(void* context, const char* bytes, int length) {
 
 int close_stream(void* context) {
     kiv_stream* stream = stream_of(context);
-    if (stream && std::bit_cast<stream_ticket>(context).closes) kiv_stream_close(stream);
-    else if (vorn_resource* resource = resource_of(context)) vorn_list_delete(resource);
+    if (stream && std::bit_cast<stream_ticket>(context).closes) return std::min(kiv_stream_close(stream), 0);
+    if (vorn_resource* resource = resource_of(context)) vorn_list_delete(resource);
     return 0;
 }
 

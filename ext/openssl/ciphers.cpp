@@ -48,7 +48,9 @@ struct kiv_openssl_cipher_mode {
     bool needs_tag_length; // before the key, in both directions
 };
 
-kiv_openssl_cipher_mode kiv_openssl_cipher_mode_load(const EVP_CIPHER* cipher) {
+kiv_openssl_cipher_mode kiv_openssl_cipher_mode_load(const EVP_CIPHER* cipher, bool has_tag_argument) {
+    // What was stored without a tag stays readable: there this is a bare stream cipher.
+    if (EVP_CIPHER_get_nid(cipher) == NID_chacha20_poly1305) return {.is_aead = has_tag_argument};
     const int mode = EVP_CIPHER_get_mode(cipher);
     // Without its tag, what OCB has encrypted could never be decrypted.
     const bool is_ccm = mode == EVP_CIPH_CCM_MODE, is_ocb = mode == EVP_CIPH_OCB_MODE;
@@ -72,9 +74,9 @@ struct cipher_run {
         return fits_int(data, "data") && fits_int(password, "password") && fits_int(aad, "aad") &&
                fits_int(expected_tag, "tag") && number_fits_int(tag_length, "tag_len");
     }
-    bool find_cipher() {
+    bool find_cipher(bool has_tag_argument) {
         if (!(cipher = cipher_named(method.data()))) return fail(UNKNOWN_CIPHER);
-        mode = kiv_openssl_cipher_mode_load(cipher);
+        mode = kiv_openssl_cipher_mode_load(cipher, has_tag_argument);
         context = own<EVP_CIPHER_CTX_free>(EVP_CIPHER_CTX_new());
         return context || fail("Failed to create cipher context");
     }
@@ -102,7 +104,7 @@ bool prepare_tag(const cipher_run& run) {
     if (run.encrypts && (run.mode.is_single_run || run.mode.needs_tag_length))
         return run.control(EVP_CTRL_AEAD_SET_TAG, nearest_int(run.tag_length)) ||
                fail("Setting tag length for AEAD cipher failed");
-    if (run.expected_tag.empty()) return run.encrypts || !run.mode.needs_tag_length;
+    if (run.expected_tag.empty()) return run.encrypts || !run.mode.is_aead; // some would compare no bytes, and agree
     if (run.mode.needs_tag_length) run.control(EVP_CTRL_AEAD_SET_TAG, length_of(run.expected_tag));
     if (run.mode.is_aead)
         return run.control(EVP_CTRL_AEAD_SET_TAG, length_of(run.expected_tag), run.expected_tag.data()) ||
@@ -209,7 +211,7 @@ void fn_encrypt(vorn_execute_data* frame, vval* return_value) {
                    run.tag_length))
         return;
     return_value->set_false();
-    if (!run.lengths_fit(data) || !run.find_cipher() || !kiv_openssl_cipher_init(&run)) return;
+    if (!run.lengths_fit(data) || !run.find_cipher(tag) || !kiv_openssl_cipher_init(&run)) return;
     vorn_string* result = kiv_openssl_cipher_update(run, data);
     if (!result) return;
     if (hand_out_tag(run, tag))
@@ -225,7 +227,7 @@ void fn_decrypt(vorn_execute_data* frame, vval* return_value) {
         return;
     return_value->set_false();
     if (run.method.empty()) return kiv_warn(UNKNOWN_CIPHER);
-    if (!run.lengths_fit(data) || !run.find_cipher()) return;
+    if (!run.lengths_fit(data) || !run.find_cipher(run.expected_tag.data())) return;
     vorn_string* decoded = nullptr;
     if (!(run.options & OPENSSL_RAW_DATA)) {
         decoded = kiv_base64_decode_ex(data.data(), data.size(), false);

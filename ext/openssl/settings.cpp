@@ -2,7 +2,12 @@
 
 #include <openssl/x509v3.h>
 
+#include <string>
+
+#include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "bio.h"
+#include "main/kiv_basedir.h"
 #include "script_values.h"
 
 using namespace kiv_openssl;
@@ -14,10 +19,41 @@ const char* text_option(const vorn_array* options, std::string_view name) {
     return value ? value->str->bytes : nullptr;
 }
 
-CONF* load_config(const char* path) {
-    CONF* config = own<NCONF_free>(NCONF_new(nullptr));
+bool is_default_config(const char* path) {
+    char real[PATH_MAX], usual[PATH_MAX];
+    return vare_realpath(path, real) && vare_realpath(kiv_openssl_default_conf(), usual) && strcmp(real, usual) == 0;
+}
+
+// The library joins lines at a backslash, and drops what follows a NUL.
+bool may_include_files(std::string text) {
+    std::erase_if(text, [](char c) { return c == '\\' || c == '\r' || c == '\n'; });
+    return text.find(".include") != text.npos || text.find('\0') != text.npos;
+}
+
+// The library gets only the text that was looked at, which lacks the lines of comment.
+BIO* read_confined_config(const char* path) {
+    BIO* file = may_open(path) ? read_file(path) : nullptr;
+    if (!file) return nullptr;
+    smart_str whole{};
+    char piece[4096];
+    for (int got; (got = BIO_read(file, piece, sizeof piece)) > 0;) smart_str_append(&whole, {piece, size_t(got)});
+    std::string& kept = *own_new<std::string>();
+    for (std::string_view rest = whole.s ? vorn_view(whole.s) : "", line; !rest.empty();
+         rest.remove_prefix(line.size())) {
+        line = rest.substr(0, std::min(rest.find('\n'), rest.size()) + 1);
+        if (line.find('#') != line.find_first_not_of(" \t")) kept += line;
+    }
+    smart_str_free(&whole);
+    if (!may_include_files(kept)) return read_bytes(kept);
+    fail("open_basedir restriction in effect. %s may not include other files", path);
+    return nullptr;
+}
+
+CONF* load_config(const kiv_openssl_req* req) {
+    BIO* file = req->is_confined ? read_confined_config(req->config_path) : read_file(req->config_path);
+    CONF* config = file ? own<NCONF_free>(NCONF_new(nullptr)) : nullptr;
     long bad_line;
-    return config && NCONF_load(config, path, &bad_line) > 0 ? config : nullptr;
+    return config && NCONF_load_bio(config, file, &bad_line) > 0 ? config : nullptr;
 }
 
 bool add_object_identifiers(CONF* config) {
@@ -53,6 +89,8 @@ bool choose_key_encryption(kiv_openssl_req* req, const vorn_array* options) {
 
 bool check_extensions(const kiv_openssl_req* req, const char* kind, const char* section) {
     if (!section) return true;
+    if (req->is_confined && NCONF_get_string(req->config, section, SN_proxyCertInfo)) // its policy may be any file
+        return fail("open_basedir restriction in effect. %s may not use " SN_proxyCertInfo, req->config_path);
     X509V3_CTX context;
     X509V3_set_ctx_test(&context);
     X509V3_set_nconf(&context, req->config);
@@ -68,7 +106,8 @@ bool kiv_openssl_req_parse(kiv_openssl_req* req, const vorn_array* options) {
     const char* section = text_option(options, "config_section_name");
     req->config_path = path ? path : kiv_openssl_default_conf();
     req->section = section ? section : "req";
-    req->config = load_config(req->config_path);
+    req->is_confined = path && kiv_has_open_basedir() && !is_default_config(path);
+    req->config = load_config(req);
     if (!req->config || !add_object_identifiers(req->config)) return false;
 
     auto setting = [&](std::string_view option_name, const char* key) {

@@ -10,6 +10,7 @@
 struct kiv_openssl_req {
     CONF* config;
     const char* config_path;
+    bool is_confined;    // a script under open_basedir has named it, and must not learn from it what other files hold
     const char* section; // of the configuration, "req" unless the options name another
     const EVP_MD* digest;
     const char* extensions_section;         // for certificates; or null

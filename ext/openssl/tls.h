@@ -41,6 +41,7 @@ struct kiv_tls_state {
     std::string alpn_list; // a server's, as it is sent
     std::vector<kiv_tls_sni_entry> sni_entries;
     std::optional<kiv_tls_reneg_bucket> reneg;
+    std::optional<std::string> terms; // of a persistent stream: kiv_tls_terms() as they were at the set-up
 
     kiv_tls_state() = default;
     kiv_tls_state(const kiv_tls_state&) = delete;
@@ -84,6 +85,10 @@ void kiv_tls_unregister();
 
 // Builds the state from the method and the stream's options. 0, or -1, mostly after a warning.
 int kiv_tls_setup(kiv_stream* stream, int method, kiv_stream* session);
+
+// What the context asks of a client's connection and its peer, as a text to compare. Nothing when an option is an
+// object, which may say something else each time. It needs no scope, and never reports.
+std::optional<std::string> kiv_tls_terms(kiv_stream_context* context);
 
 // tls_peer.cpp; in a scope
 

@@ -442,7 +442,37 @@ void resume_session(SSL* handle, const kiv_stream* session) {
     SSL_copy_session_id(handle, earlier->handle);
 }
 
+// Lengths go in front, so that no two values have the same text.
+bool append_term(std::string* terms, const vval* given, bool may_be_array = true) {
+    auto append = [=](string_view text) { *terms += std::to_string(text.size()) + ':' + std::string{text}; };
+    const vval* value = vval_deref(const_cast<vval*>(given));
+    if (value->is_object() || (value->is_array() && !may_be_array)) return false;
+    *terms += static_cast<char>('a' + value->tag);
+    if (value->is_string()) append(vorn_view(value->str));
+    if (value->is_long() || value->is_double()) append(std::to_string(value->num));
+    if (!value->is_array()) return true;
+    for (vorn_hash_bucket& element : vorn_each(value->arr)) {
+        append(element.key ? vorn_view(element.key) : "");
+        if (!append_term(terms, &element.val, false)) return false;
+    }
+    return true;
+}
+
 } // namespace
+
+optional<std::string> kiv_tls_terms(kiv_stream_context* context) {
+    std::string terms;
+    for (const char* name : {"verify_peer", "verify_peer_name", "allow_self_signed", "cafile", "capath", "verify_depth",
+                             "peer_name", "peer_fingerprint", "SNI_enabled", "local_cert", "local_pk", "alpn_protocols",
+                             "ciphers", "security_level", "crypto_method", "min_proto_version", "max_proto_version"}) {
+        const vval* option = kiv_context_options{context, "ssl"}.find(name);
+        if (option && !append_term(&terms, option)) return std::nullopt;
+        terms += ';';
+    }
+    for (string_view directive : {"openssl.cafile", "openssl.capath"})
+        terms.append(vorn_ini_string(directive.data(), directive.size(), false)).push_back('\0');
+    return terms;
+}
 
 kiv_tls_state::~kiv_tls_state() {
     SSL_free(handle);
@@ -454,6 +484,7 @@ int kiv_tls_setup(kiv_stream* stream, int method, kiv_stream* session) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     if (!data->tls) {
         auto* tls = own_new<kiv_tls_state>();
+        if (stream->is_persistent) tls->terms = kiv_tls_terms(kiv_stream_get_context(stream));
         if (!tls_builder{stream, tls}.build(method)) return -1;
         if (session) resume_session(tls->handle, session);
         (tls->is_client ? SSL_set_connect_state : SSL_set_accept_state)(tls->handle);

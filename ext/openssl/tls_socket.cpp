@@ -292,6 +292,13 @@ bool is_alive(kiv_stream* stream, int seconds) {
     return outcome.result > 0 || outcome.would_block();
 }
 
+// A connection that was kept must not stand in for one with other checks of its peer, or for another client. Where the
+// script switches TLS on by itself, it learns that this was done before.
+bool suits(const kiv_tls_socket_data* data, kiv_stream_context* context) {
+    return !data->enable_on_connect ||
+           (data->is_active && data->tls->terms && data->tls->terms == kiv_tls_terms(context));
+}
+
 void kiv_tls_accept_client(kiv_stream* listener, kiv_stream_xport_param* param) {
     kiv_socket_stream_accept(listener, param, sizeof(kiv_tls_socket_data));
     auto& outputs = param->outputs;
@@ -328,6 +335,8 @@ int kiv_tls_socket_set_option(kiv_stream* stream, int option, int value, void* p
     switch (option) {
     case STREAM_OPTION_XPORT: return operate_transport(stream, static_cast<kiv_stream_xport_param*>(pointer));
     case STREAM_OPTION_LIVENESS: return is_alive(stream, value) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
+    case STREAM_OPTION_SUITS_CONTEXT:
+        return suits(data, static_cast<kiv_stream_context*>(pointer)) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
     case STREAM_OPTION_PEER_HOST: set_url_name(stream, *static_cast<string_view*>(pointer)); return STREAM_OPTION_OK;
     case STREAM_OPTION_CRYPTO: {
         auto* param = static_cast<kiv_stream_xport_crypto_param*>(pointer);

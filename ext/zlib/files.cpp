@@ -43,11 +43,12 @@ int gz_close(kiv_stream* stream, int close_handle) {
     auto data = *static_cast<kiv_gz_stream_data*>(stream->abstract);
     _efree(stream->abstract);
     int result = data.file ? gzclose(data.file) : -1;
-    _kiv_stream_free_enclosed(data.inner, close_handle ? STREAM_FREE_CLOSE : STREAM_FREE_CLOSE_CASTED);
-    // zlib holds bytes back until now, and nobody looks at the result of closing a stream.
+    int inner_result =
+        _kiv_stream_free_enclosed(data.inner, close_handle ? STREAM_FREE_CLOSE : STREAM_FREE_CLOSE_CASTED);
+    // zlib holds bytes back until now, and few look at the result of closing a stream.
     if (data.file && result == Z_ERRNO && *stream->mode != 'r')
         kiv_warn("The compressed data could not be written, possibly out of free disk space");
-    return result;
+    return std::min(result, inner_result);
 }
 
 int gz_flush(kiv_stream* stream) { return gzflush(file_of(stream), Z_SYNC_FLUSH); }
@@ -152,6 +153,8 @@ template <auto read> void fn_read_file(vorn_execute_data* frame, vval* return_va
     kiv_stream* stream = open_file(path, "rb", use_include_path, return_value);
     if (!stream) return;
     read(stream, return_value);
+    const vval failure = made(&vval::set_false);
+    if (stream->flags & STREAM_FLAG_READ_FAILED) vval_replace(return_value, &failure);
     kiv_stream_close(stream);
 }
 

@@ -1,6 +1,8 @@
 // The stream filters zlib.inflate and zlib.deflate.
 #include <strings.h>
 
+#include <utility>
+
 #include "main/kiv.h"
 #include "zlib_module.h"
 
@@ -9,6 +11,7 @@ namespace {
 struct kiv_zlib_filter_data {
     zlib_codec codec;
     bool finished;   // the compressed stream has ended; a decompressor drops what follows
+    bool is_corrupt; // and the script was warned
     bool holds_back; // a compressor has had input since its last flush
 
     // Puts what the input gives into the brigade. False for corrupt data.
@@ -23,6 +26,10 @@ struct kiv_zlib_filter_data {
                                      kiv_stream_bucket_new(stream, _estrndup(output.s->bytes, length), length, 1, 0));
         smart_str_free(&output);
         return !zlib_is_error(status);
+    }
+
+    void report_corruption() {
+        if (!std::exchange(is_corrupt, true)) kiv_warn("%s", zError(Z_DATA_ERROR));
     }
 };
 
@@ -43,7 +50,7 @@ int kiv_zlib_filter(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
         kiv_stream_bucket_unlink(bucket);
         kiv_stream_bucket_delref(bucket);
         if (sound) continue;
-        kiv_warn("%s", zError(Z_DATA_ERROR));
+        data.report_corruption();
         return PSFS_ERR_FATAL;
     }
     if (flags & PSFS_FLAG_FLUSH_CLOSE) data.pass({}, Z_FINISH, stream, out);
@@ -52,7 +59,8 @@ int kiv_zlib_filter(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
     bool is_at_end = flags & PSFS_FLAG_FLUSH_CLOSE && (stream->eof || filter->chain == &stream->writefilters);
     if (is_at_end && !data.finished && data.codec.stream.total_in) {
         data.finished = true;
-        kiv_warn("%s", zError(Z_DATA_ERROR));
+        data.report_corruption();
+        if (filter->chain == &stream->readfilters) stream->flags |= STREAM_FLAG_READ_FAILED;
     }
     return out->head || data.finished ? PSFS_PASS_ON : PSFS_FEED_ME;
 }

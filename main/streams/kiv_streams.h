@@ -341,8 +341,9 @@ int kiv_stream_from_persistent_id(const char* persistent_id, kiv_stream** stream
 // Notes that one stream is built on the other and will close it. It returns the one that enclosed it before, or null.
 kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed);
 
-// These close a stream as the STREAM_FREE_… options say, and return what its close operation does, normally 0. The
-// second is for an enclosing stream to close the one inside. The caller must not use the stream again.
+// These close a stream as the STREAM_FREE_… options say, and return what its close operation does, normally 0.
+// Below 0, the last of the data may be lost. The second is for an enclosing stream to close the one inside. The caller
+// must not use the stream again.
 int _kiv_stream_free(kiv_stream* stream, int close_options);
 int _kiv_stream_free_enclosed(kiv_stream* stream, int close_options);
 

@@ -56,20 +56,33 @@ void fill_filtered(kiv_stream* stream, size_t size) {
         size_t got = kiv_stream_call_read(stream, chunk, chunk_size);
         if (got) kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, chunk, got, 0, 0));
         int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
-        if (!filter_into_buffer(stream, &data, flags) || !got) break;
+        const bool is_sound = filter_into_buffer(stream, &data, flags);
+        if (got && !is_sound) stream->flags |= STREAM_FLAG_READ_FAILED;
+        if (!got || !is_sound) break;
     }
     _efree(chunk);
 }
 
-// Sends bytes, or a flush, through the write filters: how many of the bytes the first one took. 0 as well when what
-// came out could not be written.
-size_t write_filtered(kiv_stream* stream, const char* bytes, size_t count, int flags, bool* written) {
+// How many of the bytes the first write filter took. 0 when a filter failed, or what came out could not be written.
+size_t write_filtered(kiv_stream* stream, const char* bytes, size_t count) {
     kiv_stream_bucket_brigade data{};
     size_t consumed = 0;
-    if (count) kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, const_cast<char*>(bytes), count, 0, 0));
-    kiv_stream_run_filters(stream->writefilters.head, &data, count ? &consumed : nullptr, flags, flags);
-    *written = kiv_stream_write_brigade(stream, &data);
-    return *written ? std::min(consumed, count) : 0;
+    kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, const_cast<char*>(bytes), count, 0, 0));
+    int status =
+        kiv_stream_run_filters(stream->writefilters.head, &data, &consumed, PSFS_FLAG_NORMAL, PSFS_FLAG_NORMAL);
+    return kiv_stream_write_brigade(stream, &data) && status != PSFS_ERR_FATAL ? std::min(consumed, count) : 0;
+}
+
+// False when what the write filters held back could not be written.
+bool flush_filters(kiv_stream* stream, int flags) {
+    kiv_stream_bucket_brigade data{};
+    if (stream->writefilters.head) kiv_stream_run_filters(stream->writefilters.head, &data, nullptr, flags, flags);
+    return kiv_stream_write_brigade(stream, &data);
+}
+
+int flush_kind(kiv_stream* stream) {
+    stream->flags &= ~uint32_t{STREAM_FLAG_WAS_WRITTEN};
+    return stream->ops->flush ? stream->ops->flush(stream) : 0;
 }
 
 // The end of the line within the bytes, whose kind of end is known or found out now; null: not there.
@@ -165,6 +178,15 @@ bool kiv_stream_write_brigade(kiv_stream* stream, kiv_stream_bucket_brigade* bri
         complete = kiv_stream_write_unfiltered(stream, bucket->buf, bucket->buflen) == bucket->buflen;
     kiv_stream_brigade_clear(brigade);
     return complete;
+}
+
+bool kiv_stream_flush_last(kiv_stream* stream) {
+    const bool written = flush_filters(stream, PSFS_FLAG_FLUSH_CLOSE);
+    flush_kind(stream); // many wrappers written in script have none that works, and write when they are closed
+    if (!written)
+        kiv_warn("The last of the filtered data could not be written when the stream was closed, possibly out of free "
+                 "disk space");
+    return written;
 }
 
 extern "C" {
@@ -283,8 +305,7 @@ vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const 
 
 size_t _kiv_stream_write(kiv_stream* stream, const char* bytes, size_t count) {
     if (!bytes || !count || !stream->ops->write) return 0;
-    bool written;
-    size_t done = stream->writefilters.head ? write_filtered(stream, bytes, count, PSFS_FLAG_NORMAL, &written)
+    size_t done = stream->writefilters.head ? write_filtered(stream, bytes, count)
                                             : kiv_stream_write_unfiltered(stream, bytes, count);
     if (done) stream->flags |= STREAM_FLAG_WAS_WRITTEN;
     return done;
@@ -312,17 +333,9 @@ size_t _kiv_stream_printf(kiv_stream* stream, const char* format, ...) {
 }
 
 int _kiv_stream_flush(kiv_stream* stream, int closing) {
-    bool written = true;
-    if (stream->writefilters.head)
-        write_filtered(stream, nullptr, 0, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC, &written);
-    stream->flags &= ~uint32_t{STREAM_FLAG_WAS_WRITTEN};
-    int result = stream->ops->flush ? stream->ops->flush(stream) : 0;
-    if (written) return result;
-    // Nobody looks at the result of the flush that closes a stream.
-    if (closing)
-        kiv_warn("The last of the filtered data could not be written when the stream was "
-                 "closed, possibly out of free disk space");
-    return -1;
+    const bool written = flush_filters(stream, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC);
+    const int result = flush_kind(stream);
+    return written ? result : -1;
 }
 
 int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {

@@ -16,8 +16,9 @@ struct kiv_netstream_data { // in process memory when the stream is persistent
 
 // Options that only sockets know, beside those of kiv_stream_option.
 enum kiv_socket_stream_option : int {
-    STREAM_OPTION_OWED_BYTES = 100, // size_t*: an end before so many more have come is a failure
-    STREAM_OPTION_PEER_HOST = 101,  // string_view*: whom TLS is to expect, in place of the host of the address
+    STREAM_OPTION_OWED_BYTES = 100,    // size_t*: an end before so many more have come is a failure
+    STREAM_OPTION_PEER_HOST = 101,     // string_view*: whom TLS is to expect, in place of the host of the address
+    STREAM_OPTION_SUITS_CONTEXT = 102, // kiv_stream_context*: an error if it asks for another TLS connection than this
 };
 
 inline void kiv_stream_expect_bytes(kiv_stream* stream, size_t count) {

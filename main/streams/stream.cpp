@@ -41,13 +41,14 @@ void free_table(vorn_array** table) {
     }
 }
 
-void release(kiv_stream* stream) {
+// False when the wrapper finds that the stream's data has not arrived.
+bool release(kiv_stream* stream) {
     kiv_stream_release_filters(&stream->readfilters);
     kiv_stream_release_filters(&stream->writefilters);
-    if (kiv_stream_wrapper* wrapper = stream->wrapper) {
-        if (wrapper->wops->stream_closer) wrapper->wops->stream_closer(wrapper, stream);
-        stream->wrapper = nullptr;
-    }
+    kiv_stream_wrapper* wrapper = stream->wrapper;
+    const bool has_arrived =
+        !wrapper || !wrapper->wops->stream_closer || wrapper->wops->stream_closer(wrapper, stream) >= 0;
+    stream->wrapper = nullptr;
     vval data = std::exchange(stream->wrapperdata, {});
     if (executor_globals.active || !data.is_object()) vval_release(&data); // else all objects have gone
 
@@ -60,6 +61,7 @@ void release(kiv_stream* stream) {
         });
     pefree(stream->orig_path, persistent);
     pefree(stream, persistent);
+    return has_arrived;
 }
 
 // Whatever closing runs may come back here: the resource's destructor, a FILE* that calls back, an enclosing stream.
@@ -96,13 +98,13 @@ int close_stream(kiv_stream* stream, int options) {
 
     // Filters always get to write what they hold back; through a FILE* only after its own buffer.
     // A fatal error in a filter's code waits until the handle is closed: nobody would come back for it.
-    bool is_fatal = false;
+    bool is_fatal = false, is_written = true;
     if (!by_file && stream->writefilters.head) {
         vorn_resource* own = stream->res;
-        is_fatal = !vorn_guard([=] { _kiv_stream_flush(stream, 1); });
+        is_fatal = !vorn_guard([&] { is_written = kiv_stream_flush_last(stream); });
         if (stream->res != own) vorn_list_close(std::exchange(stream->res, own)); // one that was lent to the filter
     } else if (!by_file && stream->flags & STREAM_FLAG_WAS_WRITTEN) {
-        _kiv_stream_flush(stream, 1);
+        kiv_stream_flush_last(stream);
     }
 
     if (stream->res && !(options & STREAM_FREE_RESOURCE_DTOR)) {
@@ -128,10 +130,10 @@ int close_stream(kiv_stream* stream, int options) {
 
     // At the request's very end the context may be gone already.
     vorn_resource* context = std::exchange(stream->ctx, nullptr);
-    if (options & STREAM_FREE_RELEASE) release(stream);
+    if (options & STREAM_FREE_RELEASE) is_written &= release(stream);
     if (context && executor_globals.active) vorn_list_delete(context);
     if (is_fatal) vorn_bailout();
-    return result;
+    return result || is_written ? result : -1;
 }
 
 } // namespace

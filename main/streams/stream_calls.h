@@ -35,6 +35,9 @@ void kiv_stream_buffer_append(kiv_stream* stream, const char* bytes, size_t coun
 size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t count);
 bool kiv_stream_write_brigade(kiv_stream* stream, kiv_stream_bucket_brigade* brigade);
 
+// The flush before a close. False, after a warning, when what the filters held back could not be written.
+bool kiv_stream_flush_last(kiv_stream* stream);
+
 // Sends the data from this filter to the end of its chain. PSFS_PASS_ON: the brigade has what came out; else it is
 // empty. The first filter is given `flags`, those behind it `later_flags`.
 int kiv_stream_run_filters(kiv_stream_filter* first, kiv_stream_bucket_brigade* data, size_t* consumed, int flags,

@@ -106,11 +106,13 @@ kiv_stream* _kiv_stream_xport_create(const char* text, size_t length, int option
     kiv_stream* stream;
     if (persistent_id && kiv_stream_from_persistent_id(persistent_id, &stream) == 0) {
         // Script code that runs in the middle of the stream's opening, its closing or an operation may ask for it.
-        const bool is_unfit =
-            stream->in_free || (stream->flags & STREAM_FLAG_NO_FCLOSE && stream->res->gc.refcount > 1);
-        if (!is_unfit && _kiv_stream_set_option(stream, STREAM_OPTION_LIVENESS, 0, nullptr) == STREAM_OPTION_OK)
+        const bool is_held = stream->res->gc.refcount > 1;
+        const bool is_unfit = stream->in_free || (stream->flags & STREAM_FLAG_NO_FCLOSE && is_held);
+        const bool is_alive =
+            !is_unfit && _kiv_stream_set_option(stream, STREAM_OPTION_LIVENESS, 0, nullptr) == STREAM_OPTION_OK;
+        if (is_alive && _kiv_stream_set_option(stream, STREAM_OPTION_SUITS_CONTEXT, 0, context) != STREAM_OPTION_ERR)
             return stream;
-        if (is_unfit || kiv_stream_is_in_use(stream)) vorn_list_delete(stream->res);
+        if (is_unfit || (is_alive && is_held) || kiv_stream_is_in_use(stream)) vorn_list_delete(stream->res);
         else _kiv_stream_free(stream, STREAM_FREE_CLOSE_PERSISTENT);
         // The id is taken if the stream can't be replaced now, or if code that its close ran has replaced it.
         if (kiv_stream_from_persistent_id(persistent_id, nullptr) == 0) persistent_id = nullptr;

@@ -6,8 +6,13 @@ head -c 3000000 /dev/urandom >www/large
 cat >www/persistent.kiv <<END
 <?kiv
 if (isset(\$_GET['refused'])) set_error_handler(function () { exit('cut off'); });
-\$context = stream_context_create(['ssl' => ['cafile' => '$work/ca.crt', 'peer_name' => \$_GET['refused'] ?? 'localhost']]);
-\$stream = stream_socket_client("tls://\$_GET[address]", \$code, \$text, 30, STREAM_CLIENT_CONNECT | STREAM_CLIENT_PERSISTENT, \$context);
+function connect(\$options) {
+    \$options += ['cafile' => '$work/ca.crt', 'peer_name' => \$_GET['refused'] ?? \$_GET['name'] ?? 'localhost'];
+    return stream_socket_client("tls://\$_GET[address]", \$code, \$text, 30, STREAM_CLIENT_CONNECT | STREAM_CLIENT_PERSISTENT,
+        stream_context_create(['ssl' => \$options]));
+}
+\$stream = connect(isset(\$_GET['unchecked']) ? ['verify_peer' => false, 'verify_peer_name' => false] : []);
+if (isset(\$_GET['both']) && !@connect([])) echo 'refused ';
 fwrite(\$stream, "GET /count HTTP/1.1\r\nHost: x\r\n\r\n");
 while (trim(fgets(\$stream)) !== '');
 echo fread(\$stream, 1);
@@ -41,6 +46,10 @@ page="$site/persistent.kiv?address=127.0.0.1:$port"
 expect 0 'cut off' curl -s "$page&refused=other"
 expect 0 1 curl -s "$page"
 expect 0 2 curl -s "$page"
+# One whose peer was not checked is not handed to a caller who asks for checks, and stays with whoever holds it.
+expect 0 1 curl -s "$page&name=self&unchecked"
+expect 0 'refused 2' curl -s "$page&name=self&unchecked&both"
+expect 0 'cut off' curl -s "$page&refused=self"
 
 openssl genpkey -genparam -algorithm DH -pkeyopt group:ffdhe2048 -out dh.pem
 for way in blocking accepting_without_blocking switching_without_blocking; do

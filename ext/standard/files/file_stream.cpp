@@ -77,9 +77,9 @@ bool may_close(const kiv_stream* stream) {
 void fn_fclose(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream || !may_close(stream)) return;
-    _kiv_stream_free(stream, STREAM_FREE_KEEP_RESOURCE |
-                                 (stream->is_persistent ? STREAM_FREE_CLOSE_PERSISTENT : STREAM_FREE_CLOSE));
-    return_value->set_true();
+    const bool may_lose_data = std::strpbrk(stream->mode, "waxc+");
+    const int how = stream->is_persistent ? STREAM_FREE_CLOSE_PERSISTENT : STREAM_FREE_CLOSE;
+    return_value->set_bool(_kiv_stream_free(stream, STREAM_FREE_KEEP_RESOURCE | how) >= 0 || !may_lose_data);
 }
 
 // int pclose(resource $handle): the exit status
@@ -370,7 +370,7 @@ void fn_file_put_contents(vorn_execute_data* frame, vval* return_value) {
         int64_t written = source ? put_stream(stream, source) : put_value(stream, data, filename->bytes);
         if (written >= 0) return_value->set_long(written);
     }
-    kiv_stream_close(stream);
+    if (kiv_stream_close(stream) < 0) return_value->set_false();
 }
 
 // array|false file(string $filename [, int $flags [, resource|null $context]])

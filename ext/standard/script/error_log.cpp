@@ -58,8 +58,7 @@ int _kiv_error_log_ex(int target, const char* message, size_t length, const char
         kiv_stream* stream = _kiv_stream_open_wrapper_ex(destination, "a", STREAM_REPORT_ERRORS, nullptr, nullptr);
         if (!stream) return FAILURE;
         size_t written = _kiv_stream_write(stream, message, length);
-        kiv_stream_close(stream);
-        return written == length ? SUCCESS : FAILURE;
+        return kiv_stream_close(stream) >= 0 && written == length ? SUCCESS : FAILURE;
     }
     case KIV_ERROR_LOG_SERVER:
         if (!zovu_module_record.log_message) return FAILURE;
