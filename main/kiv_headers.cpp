@@ -2,6 +2,7 @@
 #include <strings.h>
 
 #include <charconv>
+#include <utility>
 
 #include "Vorn/base/vorn_format.h"
 #include "kiv_output.h"
@@ -229,8 +230,7 @@ int zovu_send_headers() {
         zovu_get_default_content_type_header(&type);
         constexpr size_t name_length = std::string_view{"Content-type: "}.size();
         if (type.header_len > name_length) {
-            _efree(response.mimetype);
-            response.mimetype = _estrdup(type.header + name_length);
+            _efree(std::exchange(response.mimetype, _estrdup(type.header + name_length)));
             store(type, HEADER_OP_ADD);
         } else {
             zovu_free_header(&type);

@@ -203,8 +203,9 @@ int vorn_stack_destroy(vorn_stack* stack) {
 static void reserve(vorn_ptr_stack* stack, int count) {
     if (stack->top + count <= stack->max) return;
     constexpr int block = 64;
-    stack->max += (stack->top + count - stack->max + block - 1) / block * block;
-    stack->elements = static_cast<void**>(perealloc(stack->elements, stack->max * sizeof(void*), stack->persistent));
+    const int max = stack->max + (stack->top + count - stack->max + block - 1) / block * block;
+    stack->elements = static_cast<void**>(perealloc(stack->elements, max * sizeof(void*), stack->persistent));
+    stack->max = max;
     stack->top_element = stack->elements + stack->top;
 }
 

@@ -285,8 +285,9 @@ vorn_string* joined_name(vorn_string* class_name, std::string_view method) {
 vval* replace_arguments(vorn_fcall_info* call, uint32_t count) {
     vorn_fcall_info_args_clear(call, count == 0);
     if (!count) return nullptr;
+    call->params = static_cast<vval*>(_erealloc(call->params, count * sizeof(vval)));
     call->param_count = count;
-    return call->params = static_cast<vval*>(_erealloc(call->params, count * sizeof(vval)));
+    return call->params;
 }
 
 } // namespace

@@ -82,7 +82,8 @@ void vorn_execute(vorn_op_array* op_array, vval* return_value) {
     if (self) info |= FRAME_WITH_OBJECT;
     else self = vorn_get_called_scope(current);
     Frame* frame = vm_push_frame(info, reinterpret_cast<vorn_function*>(op_array), 0, self);
-    frame->symbol_table = current ? vorn_rebuild_symbol_table() : &executor_globals.symbol_table;
+    vorn_array* variables = vorn_rebuild_symbol_table(); // null if only native functions run, as at shutdown
+    frame->symbol_table = variables ? variables : &executor_globals.symbol_table;
     frame->prev_execute_data = current;
     vorn_init_code_execute_data(frame, op_array, return_value);
     vorn_execute_ex(frame);

@@ -1,5 +1,6 @@
 // Which zone a request is in, and the rules of the zones that it uses.
 #include <ctime>
+#include <utility>
 
 #include "Vorn/runtime/vorn_parameters.h"
 #include "date_module.h"
@@ -123,8 +124,7 @@ void fn_date_default_timezone_set(vorn_execute_data* frame, vval* return_value) 
     if (!read_args(frame, identifier)) return;
     if (!datelib_identifier_is_valid(identifier.data(), date_zone_database()))
         return kiv_error_docref0(nullptr, E_NOTICE, "Timezone ID '%s' is invalid", identifier.data());
-    _efree(date_globals.request_zone);
-    date_globals.request_zone = _estrndup(identifier.data(), identifier.size());
+    _efree(std::exchange(date_globals.request_zone, _estrndup(identifier.data(), identifier.size())));
     return_value->set_true();
 }
 

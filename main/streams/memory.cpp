@@ -13,8 +13,9 @@ kiv_stream_temp_data* temp_of(kiv_stream* s) { return static_cast<kiv_stream_tem
 
 void reserve(kiv_stream_memory_data* memory, size_t size) {
     if (size <= memory->room) return;
-    memory->room = std::max(size, memory->room + memory->room / 2);
-    memory->bytes = static_cast<char*>(_erealloc(memory->bytes, memory->room));
+    const size_t room = std::max(size, memory->room + memory->room / 2);
+    memory->bytes = static_cast<char*>(_erealloc(memory->bytes, room));
+    memory->room = room;
 }
 
 size_t memory_write(kiv_stream* stream, const char* bytes, size_t count) {

@@ -2,18 +2,21 @@
 // sanitizers see it, and yet all blocks end with their request, so that they see a pointer that outlives it too. The
 // request's variables say what happens:
 //   SWEEP_AT        the number of the allocation that meets the memory limit, from 1
-//   SWEEP_CHAIN     the hash of a chain of callers: its first allocation meets the limit, if that is sooner
+//   SWEEP_CHAIN     the hash of a chain of callers, which is even: its first allocation meets the limit, if that is
+//                   sooner; one more stands for its second
 //   SWEEP_AGAIN     from then on, every so many allocations meet it too
 //   SWEEP_THOROUGH  1: the engine frees its tables entry by entry, as after dl(), and doesn't leave them to the reset
+//   SWEEP_AFTERMATH code that runs as the first shutdown function, if memory has run out by then
 //   SWEEP_FAILURE   a file that gets the number of the first allocation that failed, as soon as it has
-//   SWEEP_PLACES    a file for the first allocation of each chain of callers: its number, and two hashes of the chain
-//   SWEEP_TRACE     if set, the callers of the allocations that fail go to standard error
+//   SWEEP_PLACES    a file for the first two allocations of each chain: the number, and two hashes of the chain
+//   SWEEP_TRACE     1: the callers of the allocations that fail go to standard error
 #include <link.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -23,7 +26,9 @@
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_modules.h"
+#include "Vorn/vm/vorn_execute.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/script/callbacks.h"
 #include "main/zovu.h"
 
 #ifdef __SANITIZE_ADDRESS__
@@ -39,20 +44,21 @@ namespace {
 
 constexpr int near_callers = 4, far_callers = 9; // the first is the heap's own
 constexpr int most_traces = 3;
+constexpr uint64_t aftermath_allocations = 10000;
 
 struct place {
     uint64_t allocation, near, far;
 };
 
-bool counting;
+bool counting, has_failed;
 std::unordered_set<void*> blocks;
 uint64_t allocations, fails_at, failing_chain, fails_again;
 int traces_left;
 char *places_file, *failure_file;
 std::vector<place> places;
-std::unordered_set<uint64_t> chains_seen;
-uintptr_t code_start, code_size; // of the program, without its libraries
-zovu_module front_end;           // its own hooks
+std::unordered_map<uint64_t, uint64_t> times_seen; // by chain
+uintptr_t code_start, code_size;                   // of the program, without its libraries
+zovu_module front_end;                             // its own hooks
 
 int find_code(dl_phdr_info* program, size_t, void*) {
     for (int i = 0; i < program->dlpi_phnum; ++i) {
@@ -79,6 +85,7 @@ __attribute__((noinline, no_sanitize("address", "undefined"))) place find_place(
         if (depth < near_callers) here.near = here.far;
         if (at->caller <= at || at->caller + 1 > __libc_stack_end) break;
     }
+    here.far &= ~uint64_t{1};
     return here;
 }
 
@@ -93,6 +100,7 @@ void write_places(char** path, const std::vector<place>& lines) {
 
 // As the heap does it: the limit rests while the error is reported.
 [[noreturn]] void meet_limit() {
+    has_failed = true;
     failing_chain = 0;
     fails_at = fails_again ? allocations + fails_again : 0;
     if (failure_file) write_places(&failure_file, {{allocations}});
@@ -109,9 +117,12 @@ void write_places(char** path, const std::vector<place>& lines) {
 void count_allocation() {
     ++allocations;
     if (places_file || failing_chain) {
-        const place here = find_place();
-        if (places_file && chains_seen.insert(here.far).second) places.push_back(here);
-        if (here.far == failing_chain) meet_limit();
+        place here = find_place();
+        if (const uint64_t before = times_seen[here.far]++; before < 2) {
+            here.far += before;
+            if (places_file) places.push_back(here);
+            if (here.far == failing_chain) meet_limit();
+        }
     }
     if (allocations == fails_at) meet_limit();
 }
@@ -144,16 +155,18 @@ uint64_t number(const char* name) {
 
 void take_path(const char* name, char** path) {
     std::free(*path);
-    *path = variable(name) ? strdup(variable(name)) : nullptr;
+    const char* text = variable(name);
+    *path = text && *text ? strdup(text) : nullptr;
 }
 
 int begin_request() {
     allocations = 0;
+    has_failed = false;
     fails_at = number("SWEEP_AT");
     failing_chain = number("SWEEP_CHAIN");
     fails_again = number("SWEEP_AGAIN");
     executor_globals.full_table_cleanup = number("SWEEP_THOROUGH");
-    traces_left = variable("SWEEP_TRACE") ? most_traces : 0;
+    traces_left = number("SWEEP_TRACE") ? most_traces : 0;
     take_path("SWEEP_FAILURE", &failure_file);
     take_path("SWEEP_PLACES", &places_file);
     int result = front_end.activate();
@@ -165,7 +178,7 @@ int end_request() {
     places.push_back({allocations}); // the last line has the number of all allocations
     if (places_file) write_places(&places_file, places);
     places.clear();
-    chains_seen.clear();
+    times_seen.clear();
     counting = false;
     return front_end.deactivate();
 }
@@ -173,6 +186,21 @@ int end_request() {
 // bool memory_is_lost(): whether the C library has blocks that nothing points to; they are listed on standard error
 void fn_memory_is_lost(vorn_execute_data*, vval* return_value) {
     return_value->set_bool(__lsan_do_recoverable_leak_check() != 0);
+}
+
+// void sweep_aftermath()
+void fn_sweep_aftermath(vorn_execute_data*, vval*) {
+    if (!has_failed) return;
+    if (!fails_at) fails_at = allocations + aftermath_allocations;
+    vorn_eval_string(variable("SWEEP_AFTERMATH"), nullptr, "aftermath");
+}
+
+int register_aftermath(int, int) {
+    if (!variable("SWEEP_AFTERMATH")) return SUCCESS;
+    kiv_shutdown_function_entry entry{emalloc<vval>(), 1};
+    entry.arguments->set_new_string(vorn_string_init(std::string_view{"sweep_aftermath"}));
+    append_user_shutdown_function(&entry);
+    return SUCCESS;
 }
 
 int start_module(int, int) {
@@ -193,6 +221,7 @@ int stop_module(int, int) {
 
 constexpr vorn_function_entry functions[] = {
     function<"memory_is_lost()">(fn_memory_is_lost),
+    function<"sweep_aftermath()">(fn_sweep_aftermath),
     function_table_end,
 };
 
@@ -203,6 +232,7 @@ vorn_module_entry sweep_module = {
     .functions = functions,
     .module_startup = start_module,
     .module_shutdown = stop_module,
+    .request_startup = register_aftermath,
     .build_id = VORN_BUILD_ID,
 };
 

@@ -51,6 +51,7 @@ struct base64_encoder : kiv_conv {
     unsigned char held[3];
 
     void put_group(conversion_output* output) {
+        const uint32_t count = std::exchange(held_count, 0); // first: the filter outlives the memory limit
         if (line_break && left < 4) {
             output->put(line_end());
             left = line_length;
@@ -58,8 +59,7 @@ struct base64_encoder : kiv_conv {
         left -= 4;
         uint32_t bits = held[0] << 16 | held[1] << 8 | held[2];
         char* to = output->room(4);
-        for (uint32_t i = 0; i < 4; ++i) to[i] = i <= held_count ? base64_digits[bits >> (18 - 6 * i) & 63] : '=';
-        held_count = 0;
+        for (uint32_t i = 0; i < 4; ++i) to[i] = i <= count ? base64_digits[bits >> (18 - 6 * i) & 63] : '=';
     }
     static bool run(kiv_conv* conversion, std::string_view input, conversion_output* output) {
         auto* self = static_cast<base64_encoder*>(conversion);
@@ -160,8 +160,8 @@ struct quoted_printable_encoder : kiv_conv {
             if (finds_breaks && c == line_end[self->matched]) {
                 ++i;
                 if (++self->matched < line_end.size()) continue;
-                output->put(line_end);
                 self->matched = 0;
+                output->put(line_end);
                 self->left = self->line_length;
                 continue;
             }

@@ -218,8 +218,9 @@ struct reader {
 
     void note(const place& where) {
         if (state->place_count == state->place_size) {
-            state->place_size = state->place_size ? state->place_size * 2 : 32;
-            state->places = erealloc_array(state->places, state->place_size);
+            const auto size = state->place_size ? state->place_size * 2 : 32;
+            state->places = erealloc_array(state->places, size);
+            state->place_size = size;
         }
         state->places[state->place_count++] = where;
     }
