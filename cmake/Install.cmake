@@ -4,9 +4,10 @@ if(CMAKE_INSTALL_PREFIX_INITIALIZED_TO_DEFAULT)
 endif()
 
 # A module is compiled with -I PREFIX/include/kiv alone: the headers lie there as they do here.
-file(GLOB headers CONFIGURE_DEPENDS Vorn/*/vorn*.h main/kiv*.h main/zovu.h main/streams/kiv_*.h ext/standard/*.h
-  ext/standard/*/*.h ext/*/kiv_*.h ext/hash/md5.h ext/hash/sha1.h ext/date/lib/datelib.h)
-list(FILTER headers EXCLUDE REGEX "/vorn_gen(_[a-z]+)?\\.h$") # how the compiler writes code
+file(GLOB headers CONFIGURE_DEPENDS Vorn/*/vorn*.h main/*.h main/streams/*.h ext/*/kiv_*.h ext/standard/*.h
+  ext/standard/*/*.h ext/hash/*.h ext/date/lib/datelib.h ext/skl/classes.inc ext/skl/files/fs_object.h)
+# How the compiler writes code, and the numbers inside hash algorithms, are of no use to a module.
+list(FILTER headers EXCLUDE REGEX "/(vorn_gen(_[a-z]+)?|derived_tables|snefru_boxes)\\.h$")
 list(REMOVE_DUPLICATES headers)
 foreach(header IN LISTS headers)
   cmake_path(RELATIVE_PATH header BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE name)

@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "Vorn/runtime/vorn_highlight.h"
 #include "kiv.h"
 #include "kiv_from_above.h"
 #include "kiv_output.h"
@@ -94,3 +95,5 @@ void kiv_info_print_table_row_ex(int num_cols, const char* value_class, ...) {
     print_row(num_cols, value_class, cells);
     va_end(cells);
 }
+
+void kiv_html_puts(const char* text, size_t length) { vorn_html_puts(text, length); }

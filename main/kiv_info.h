@@ -16,6 +16,9 @@ void kiv_info_print_table_row_ex(int num_cols, const char* value_class, ...);
 void kiv_info_print_box_start(int flag); // not 0: in the colour of headers
 void kiv_info_print_box_end();
 void kiv_info_print_hr();
+
+// Prints a text as the highlighter does: escaped, and with its blanks and line ends kept.
+void kiv_html_puts(const char* text, size_t length);
 }
 
 // For what stands between the tables.

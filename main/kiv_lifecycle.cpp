@@ -329,6 +329,8 @@ int kiv_register_extensions(vorn_module_entry** modules, int count) {
 
 int kiv_get_module_initialized() { return kiv_module_initialized; }
 
+void kiv_com_initialize() {}
+
 size_t kiv_write(const void* bytes, size_t length) { return kiv_output_write(static_cast<const char*>(bytes), length); }
 }
 

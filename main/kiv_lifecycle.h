@@ -1,5 +1,13 @@
-// The short way to the end of the process.
+// What only front ends ask of the host at the two ends of the process.
 #pragma once
+
+extern "C" {
+// The host registers the built-in modules through this pointer, so a front end can bring other ones.
+extern int (*kiv_register_internal_extensions_func)();
+
+// There is no component system to prepare on this platform, so it does nothing.
+void kiv_com_initialize();
+}
 
 // kiv_module_shutdown for a process that ends right afterwards: persistent resources are closed and the hooks of
 // modules and extensions run, but the tables of functions, classes, constants and names are left to the system.

@@ -3,22 +3,7 @@
 
 #include "dispatch.h"
 #include "frame.h"
-
-extern "C" {
-extern vorn_function vorn_pass_function; // native, does nothing
-
-vorn_function* vorn_fetch_function(vorn_string* lower_name); // or null
-vorn_function* vorn_fetch_function_str(const char* lower_name, size_t length);
-
-void vorn_report_undefined_function(const vorn_string* name);
-void vorn_report_undefined_method(const vorn_class_entry* ce, const vorn_string* method);
-// A deprecation where the method allows it, else an Error.
-void vorn_report_static_call_of_instance_method(const vorn_function* function);
-
-int vorn_check_internal_arg_type(vorn_function* function, uint32_t n, vval* arg);
-int vorn_check_arg_type(vorn_function* function, uint32_t n, vval* arg, vval* default_value, void** cache_slot);
-void vorn_missing_arg_error(Frame* frame);
-}
+#include "vorn_callees.h"
 
 // A pushed frame becomes the innermost call being prepared.
 VORN_INLINE void link_call(Frame* f, Frame* call) {

@@ -11,6 +11,8 @@ extern "C" {
 #include "classes.inc"
 #undef SKL_CLASS
 
+extern vorn_object_handlers skl_handler_SklObjectStorage;
+
 // Register a class while a module starts, and store its entry. Without a hook for creating objects, a subclass has its
 // parent's. Classes with a record of their own are simpler to declare through vorn_native_class.
 using skl_create_object_func = vorn_object* (*)(vorn_class_entry* ce);

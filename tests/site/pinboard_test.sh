@@ -16,6 +16,14 @@ expect 0 '*' ls system/usr/lib/kiv/{idswitch,mdb-size-check-wrapper,nscd-check-w
     system/usr/share/man/man1/kiv-cgi.1 system/usr/include/kiv/Vorn/runtime/vorn_api.h
 program=$work/system/usr/bin/kiv-cgi
 
+# The installed headers need nothing that stayed behind, and declare what modules may call.
+{
+    find system/usr/include/kiv -name '*.h' -printf '#include "%P"\n'
+    printf 'auto* use_%s = &%s;\n' kiv_stream_xport_register{,} kiv_hash_register_algo{,} KIV_SHA256Init{,} \
+        vorn_fetch_function{,} skl_handler_SklObjectStorage{,} skl_filesystem_object_get_path{,} kiv_html_puts{,}
+} >headers.cpp
+expect 0 '' g++ -std=c++20 -fsyntax-only -I system/usr/include/kiv -I /usr/include/libxml2 headers.cpp
+
 cp -r "$root/examples/site" site
 mkdir site/public/.git
 echo secret | tee site/public/.git/config >site/public/.user.ini

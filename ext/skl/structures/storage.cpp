@@ -5,9 +5,7 @@
 #include "ext/skl/skl_module.h"
 #include "ext/skl/stored_form.h"
 
-extern "C" {
 vorn_object_handlers skl_handler_SklObjectStorage;
-}
 
 namespace {
 
