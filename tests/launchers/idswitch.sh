@@ -32,7 +32,7 @@ check "no log folder" "$? $(</tmp/out)" "1 idswitch failure: could not open log 
 fopen: No such file or directory"
 mkdir /var/log/tollan2
 
-# ---- What the program gets
+# These checks look at what the started program gets.
 cd $site
 out=$(umask 077 && as www-data env -i HTTP_ANYTHING=1 HTTP_PROXY=evil SSL_ANYTHING=2 TZ=UTC TZX=no PATH=/tmp \
     QUERY_STRING=a=b LD_BIND_NOW=1 HOME=/ /launchers/idswitch alice alice show "one two" three)
@@ -51,7 +51,7 @@ check "call line" "$(<$log)" "${stamp}uid: (alice/alice) gid: (alice/alice) cmd:
 out=$(as www-data env $(seq -f HTTP_%g=x 300) $idswitch 1001 1001 show)
 check "254 variables at most" "$(grep -c '^env HTTP_' <<<"$out") $(grep -c 'HTTP_25[45]=' <<<"$out")" "254 1"
 
-# ---- The caller's settings don't reach the log
+# The caller's settings don't reach the log.
 : >$log
 before=$(date '+%F %H') && as www-data env TZ=XXX-11 $idswitch alice alice show >/dev/null && after=$(date '+%F %H')
 check "time stamp with the caller's TZ" "$(grep -c -e "^\[$before" -e "^\[$after" $log)" 1
@@ -77,7 +77,7 @@ accepted "home of a ~ target" /home/alice/public_html "~alice" show
 accepted "program in a folder below" $site alice tools/show
 accepted "program behind a link to a folder" $site alice link/show
 
-# ---- Refusals
+# These calls must be refused.
 # refused STATUS MESSAGE COMMAND ...: the exit status, the notice, and the last line of the log
 refused() {
     local status=$1 message=$2
@@ -172,7 +172,7 @@ chown bob:bob tools
 refused 120 "target uid/gid (1001/1001) mismatch with directory (1002/1002) or program (1001/1001)" \
     call alice alice tools/show
 
-# ---- System calls that fail, or only say that they worked
+# System calls fail here, or only say that they worked.
 program alice $site/show
 # fault CALL:N[:RESULT] TARGET-USER: the N-th of these calls fails. (The first three fcntl ask for descriptors 0 to 2.)
 fault() { as www-data env FAULT="$1" /launchers/idswitch-faults "$2" alice show; }
@@ -191,12 +191,12 @@ refused 125 "failed to alloc memory" fault strdup:2 alice
 refused 126 "failed to alloc memory" fault strdup:3 alice
 refused 126 "failed to alloc memory" fault strdup:4 alice
 
-# ---- A closed standard error doesn't become the log. (As root, for whom the C library doesn't open it first.)
+# A closed standard error doesn't become the log. (As root, for whom the C library doesn't open it first.)
 : >$log
 $idswitch alice alice show 2>&-
 check "closed standard error" "$? $(<$log)" "103 ${stamp}user mismatch (root instead of www-data)"
 
-# ---- Settings
+# These checks are about the settings.
 settings=' -D QZ_DOC_ROOT="/var/www"
  -D QZ_GID_MIN=100
  -D QZ_HTTPD_USER="www-data"
