@@ -57,9 +57,8 @@ void (*import_process_environment)(vval* target);
 void cgi_front_import_environment(vval* target) {
     const char* order = core_globals.variables_order;
     if (target == &core_globals.http_globals[TRACK_VARS_SERVER] && order && std::strpbrk(order, "eE")) {
-        constexpr string_view name = "_ENV";
         const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
-        if (!env.is_array()) vorn_is_auto_global_str(name.data(), name.size());
+        if (!env.is_array()) vorn_is_auto_global("_ENV");
         if (env.is_array()) {
             vval copy = made(&vval::set_array, vorn_array_dup(env.arr));
             return vval_replace(target, &copy);

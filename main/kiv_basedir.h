@@ -1,8 +1,10 @@
 // open_basedir, beyond the checks of a file's path that kiv.h declares.
 #pragma once
 
+// The first is true when the directive restricts anything, the second when what it allows depends on the working
+// directory.
 bool kiv_has_open_basedir();
-bool kiv_open_basedir_is_relative(); // what it allows depends on the working directory
+bool kiv_open_basedir_is_relative();
 
 // Compares the text alone and asks the file system nothing, so the path must be absolute and free of "..".
 bool kiv_is_within_open_basedir(const char* path);

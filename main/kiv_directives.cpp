@@ -27,7 +27,10 @@ template <class Number, size_t N>
 int store_named(const named_value<Number> (&names)[N], const vorn_string* value, int64_t* to) {
     if (value)
         for (const auto& known : names)
-            if (vorn_string_equals(value, known.name)) return *to = known.value, SUCCESS;
+            if (vorn_string_equals(value, known.name)) {
+                *to = known.value;
+                return SUCCESS;
+            }
     return FAILURE;
 }
 

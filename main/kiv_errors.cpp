@@ -373,8 +373,7 @@ void kiv_log_err_with_severity(const char* message, int priority) {
     if (core_globals.in_error_log) return;
     core_globals.in_error_log = true;
     auto write_to_file = [message] {
-        constexpr std::string_view format = "d-M-Y H:i:s e";
-        vorn_string* date = kiv_format_date(format.data(), format.size(), kiv_time(), 1);
+        vorn_string* date = kiv_format_date("d-M-Y H:i:s e", kiv_time(), true);
         char* line;
         size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", date->bytes, message);
         // A warning about the time zone may have run script code, so the name is read and checked only now.

@@ -40,3 +40,8 @@ int kiv_browscap_change(const char* filename, int stage);
 int64_t kiv_time();
 vorn_string* kiv_format_date(const char* format, size_t length, int64_t epoch, int local);
 }
+
+// The same with the format as a view.
+inline vorn_string* kiv_format_date(std::string_view format, int64_t epoch, bool local) {
+    return kiv_format_date(format.data(), format.size(), epoch, local);
+}

@@ -60,11 +60,17 @@ int kiv_getopt(int count, char* const* arguments, const kiv_option* options, cha
     char* rest;
     int row;
     if (is_long) {
-        if (!text[2]) return ++*index, KIV_OPTIONS_END;
+        if (!text[2]) {
+            ++*index;
+            return KIV_OPTIONS_END;
+        }
         string_view name = text + 2;
         name = name.substr(0, name.substr(0, name.size() - 1).find('='));
         row = find([name](const kiv_option& option) { return option.name && name == option.name; });
-        if (row < 0) return ++*index, kiv_getopt_report(arguments, current, "no argument for option %c\n", show_errors);
+        if (row < 0) {
+            ++*index;
+            return kiv_getopt_report(arguments, current, "no argument for option %c\n", show_errors);
+        }
         scan.position = 0;
         rest = text + 2 + name.size();
     } else {

@@ -56,10 +56,7 @@ int code_of(std::string_view status_line) {
 }
 
 void disable_output_compression() { // what is sent is compressed, or its length known
-    constexpr std::string_view name = "zlib.output_compression";
-    vorn_string* directive = vorn_string_init(name);
-    vorn_alter_ini_entry_chars(directive, "0", 1, INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(directive);
+    vorn_ini_set("zlib.output_compression", "0");
 }
 
 std::string_view charset() { return zovu_globals.default_charset ? zovu_globals.default_charset : "UTF-8"; }
@@ -123,7 +120,8 @@ int edit(int operation, const zovu_header_line& wanted) {
         return SUCCESS;
     }
 
-    size_t bad = line.find_first_of(std::string_view{"\r\n\0", 3});
+    using namespace std::string_view_literals;
+    size_t bad = line.find_first_of("\r\n\0"sv);
     if (bad != line.npos)
         return refuse(header.header, line[bad] ? "Header may not contain more than a single header, new line detected"
                                                : "Header may not contain NUL bytes");

@@ -71,14 +71,8 @@ constexpr vorn_host_hooks host_hooks = {
     .resolve_include_path = kiv_host_resolve_path,
 };
 
-constexpr uint32_t constant_flags = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
-
-void register_text(string_view name, const char* text, uint32_t flags = constant_flags) {
-    vorn_register_string_constant(name.data(), name.size(), text, flags, 0);
-}
-
 void register_constants() {
-    static constexpr vorn_constant_entry numbers[] = {
+    static constexpr vorn_constant_entry constants[] = {
         {"KIV_MAJOR_VERSION", 7},
         {"KIV_MINOR_VERSION", 3},
         {"KIV_RELEASE_VERSION", 27},
@@ -91,8 +85,6 @@ void register_constants() {
         {"KIV_INT_SIZE", sizeof(int64_t)},
         {"KIV_FD_SETSIZE", FD_SETSIZE},
         {"KIV_FLOAT_DIG", DBL_DIG},
-    };
-    static constexpr std::pair<string_view, const char*> texts[] = {
         {"KIV_VERSION", KIV_VERSION},
         {"KIV_EXTRA_VERSION", ""},
         {"KIV_OS", "Linux"},
@@ -112,19 +104,14 @@ void register_constants() {
         {"KIV_CONFIG_FILE_SCAN_DIR", KIV_CONFIG_FILE_SCAN_DIR},
         {"KIV_SHLIB_SUFFIX", "so"},
         {"KIV_EOL", "\n"},
-    };
-    static constexpr std::pair<string_view, double> floats[] = {
         {"KIV_FLOAT_EPSILON", DBL_EPSILON},
         {"KIV_FLOAT_MAX", DBL_MAX},
         {"KIV_FLOAT_MIN", DBL_MIN},
     };
-    vorn_register_constants(numbers, 0);
-    for (auto [name, text] : texts) register_text(name, text);
-    for (auto [name, number] : floats)
-        vorn_register_double_constant(name.data(), name.size(), number, constant_flags, 0);
-    register_text("KIV_ZOVU", zovu_module_record.name, constant_flags | VORN_CONST_NO_FILE_CACHE);
-    register_text("KIV_BINARY", core_globals.binary_path ? core_globals.binary_path : "",
-                  constant_flags | VORN_CONST_NO_FILE_CACHE);
+    vorn_register_constants(constants, 0);
+    constexpr uint32_t flags = VORN_CONST_CASE_SENSITIVE | VORN_CONST_NO_FILE_CACHE;
+    vorn_register_persistent_constant("KIV_ZOVU", zovu_module_record.name, flags, 0);
+    vorn_register_persistent_constant("KIV_BINARY", core_globals.binary_path ? core_globals.binary_path : "", flags, 0);
 }
 
 // The absolute path of the running program, or null; the C library's memory.
@@ -176,7 +163,7 @@ void register_additional_functions() {
 
 // Disables each name of a list like "exec, system".
 void disable(string_view directive, int (*disable_name)(const char* name, size_t length), char** copy) {
-    const char* list = vorn_ini_string(directive.data(), directive.size(), 0);
+    const char* list = vorn_ini_string(directive);
     if (!list || !*list) return;
     *copy = strdup(list);
     for (char* at = *copy; at += std::strspn(at, " ,"), *at;) {
@@ -280,7 +267,8 @@ int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_module
     if (core_globals.open_basedir && *core_globals.open_basedir) cwd_globals.cache_size_limit = 0;
     if (kiv_stream_layer_startup(0) != SUCCESS) return fail("KIV:  Unable to initialize stream url wrappers.\n");
     kiv_startup_auto_globals();
-    constexpr vorn_utility_values utility_values{".kiv", 4, true};
+    constexpr string_view extension = ".kiv";
+    constexpr vorn_utility_values utility_values{extension.data(), extension.size(), true};
     vorn_set_uv(&utility_values);
     kiv_startup_zovu_content_types();
 

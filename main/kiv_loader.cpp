@@ -26,8 +26,7 @@ vorn_string* path_in(string_view folder, string_view name, string_view suffix) {
 
 // The file of this name, or the extension of this name.
 void* open_library(const char* filename, int type, int error_level) {
-    const char* folder = type == MODULE_TEMPORARY ? core_globals.extension_dir
-                                                  : vorn_ini_string("extension_dir", strlen("extension_dir"), 0);
+    const char* folder = type == MODULE_TEMPORARY ? core_globals.extension_dir : vorn_ini_string("extension_dir");
     const bool has_folder = std::strchr(filename, '/');
     if (has_folder && type == MODULE_TEMPORARY) {
         kiv_warn("Temporary module name should contain only filename");

@@ -8,6 +8,6 @@ void* kiv_load_shlib(const char* path, char** error);
 
 // Registers the module that a shared object holds. One of the configuration (MODULE_PERSISTENT) starts with all the
 // others, unless start_now is set; one of a script (MODULE_TEMPORARY) starts now and goes with the request. A failure
-// is reported and leaves nothing behind.
+// is reported, leaves nothing behind and returns FAILURE.
 int kiv_load_extension(const char* filename, int type, int start_now);
 }

@@ -86,7 +86,9 @@ int kiv_network_bind_socket_to_local_addr(const char* host, uint16_t port, int s
 int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** copy, socklen_t* copy_length,
                                 const timeval* limit, vorn_string** error, int* error_code, int no_delay);
 
-int kiv_set_sock_blocking(int socket, int blocks); // 0, or -1
+// Switches the socket between waiting and not waiting. It returns 0, or -1 on failure.
+int kiv_set_sock_blocking(int socket, int blocks);
 
-hostent* kiv_network_gethostbyname(const char* name); // valid until the next call
+// Resolves a name to IPv4 addresses. The record is borrowed until the next call; null means that there is none.
+hostent* kiv_network_gethostbyname(const char* name);
 }

@@ -24,10 +24,7 @@ using std::string_view;
 
 namespace {
 
-int64_t max_execution_time() {
-    constexpr string_view name = "max_execution_time";
-    return vorn_ini_long(name.data(), name.size(), 0);
-}
+int64_t max_execution_time() { return vorn_ini_long("max_execution_time"); }
 
 void announce_version() {
     if (!core_globals.expose_kiv) return;

@@ -156,7 +156,7 @@ void (*kiv_import_environment_variables)(vval* target) = kiv_default_import_envi
 
 void kiv_startup_auto_globals() {
     auto add = [](string_view name, bool jit, bool (*create)(vorn_string*)) {
-        vorn_register_auto_global(vorn_string_init_interned(name.data(), name.size(), true), jit, create);
+        vorn_register_auto_global(vorn_intern(name, true), jit, create);
     };
     const bool jit = core_globals.auto_globals_jit;
     add("_GET", false, create_get);

@@ -452,7 +452,6 @@ void kiv_register_upload_constants() {
 }
 
 void rfc1867_post_handler(char* content_type, void* target) {
-    constexpr string_view max_file_uploads = "max_file_uploads";
     const int64_t length = zovu_globals.request_info.content_length, limit = zovu_globals.post_max_size;
     if (limit > 0 && length > limit)
         return warn_plainly("POST Content-Length of %ld bytes exceeds the limit of %ld bytes", length, limit);
@@ -471,7 +470,7 @@ void rfc1867_post_handler(char* content_type, void* target) {
         multibyte.get_detection_order(&u.encodings, &u.encoding_count);
     }
     u.variables = static_cast<vval*>(target);
-    u.files_left = vorn_ini_long(max_file_uploads.data(), max_file_uploads.size(), 0);
+    u.files_left = vorn_ini_long("max_file_uploads");
 
     vorn_hash_init(&core_globals.rfc1867_protected_variables, 8, nullptr);
     create_uploaded_files_table();

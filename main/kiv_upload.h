@@ -74,7 +74,13 @@ void kiv_rfc1867_set_multibyte_callbacks(int (*is_translating)(),
                                          kiv_upload_word_reader read_word, kiv_upload_text_reader read_quoted_word,
                                          kiv_upload_text_reader base_name);
 
+// The host calls this as it starts, to register the UPLOAD_ERR_… constants.
 void kiv_register_upload_constants();
+
+// Reads a multipart body: its fields go into the array in `target`, a vval*, and its files into temporary files that
+// $_FILES lists. A body that is too large, or has no boundary, gives a warning and is not read.
 void rfc1867_post_handler(char* content_type, void* target);
-void destroy_uploaded_files_hash(); // and the files that are still there
+
+// Deletes the uploaded files that the script has not moved, and frees their table.
+void destroy_uploaded_files_hash();
 }

@@ -22,9 +22,10 @@ namespace {
 
 constexpr size_t post_block_size = 16384;
 
+constexpr std::string_view form_type = "application/x-www-form-urlencoded", multipart_type = "multipart/form-data";
 constexpr zovu_post_entry built_in_entries[] = {
-    {"application/x-www-form-urlencoded", 33, zovu_read_standard_form_data, kiv_std_post_handler},
-    {"multipart/form-data", 19, nullptr, rfc1867_post_handler},
+    {form_type.data(), form_type.size(), zovu_read_standard_form_data, kiv_std_post_handler},
+    {multipart_type.data(), multipart_type.size(), nullptr, rfc1867_post_handler},
     {},
 };
 
@@ -240,9 +241,9 @@ void zovu_add_request_header(const char* name, uint32_t name_length, char* value
     string_view given{name, name_length};
     if (given == "CONTENT_TYPE") add_assoc_string(target, "Content-Type", {value, value_length});
     else if (given == "CONTENT_LENGTH") add_assoc_string(target, "Content-Length", {value, value_length});
-    if (given.size() <= 5 || !given.starts_with("HTTP_")) return;
+    if (!vorn_take_prefix(given, "HTTP_") || given.empty()) return;
 
-    vorn_string* key = vorn_string_init(given.substr(5)); // "USER_AGENT" → "User-Agent"
+    vorn_string* key = vorn_string_init(given); // "USER_AGENT" → "User-Agent"
     bool starts_word = true;
     for (char& c : std::span(key->bytes, key->len)) {
         if (std::exchange(starts_word, false)) continue;

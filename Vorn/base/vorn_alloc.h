@@ -42,14 +42,14 @@ struct vorn_mm_chunk_source {
 
 extern "C" {
 
-// Request memory.
+// These give request memory, which the caller frees with _efree; the end of the request frees what is left. A block
+// that is resized may move. The safe forms allocate count * size + offset bytes, and an overflow is a fatal error.
 void* _emalloc(size_t size) __attribute__((malloc, returns_nonnull, alloc_size(1)));
 void _efree(void* block); // null is ignored
 void* _erealloc(void* block, size_t size) __attribute__((returns_nonnull));
 void* _erealloc2(void* block, size_t size, size_t copy_size)
     __attribute__((returns_nonnull)); // copies at most copy_size
-void* _safe_emalloc(size_t count, size_t size, size_t offset)
-    __attribute__((malloc, returns_nonnull)); // count*size+offset
+void* _safe_emalloc(size_t count, size_t size, size_t offset) __attribute__((malloc, returns_nonnull));
 void* _safe_erealloc(void* block, size_t count, size_t size, size_t offset) __attribute__((returns_nonnull));
 void* _ecalloc(size_t count, size_t size) __attribute__((malloc, returns_nonnull));
 char* _estrdup(const char* text) __attribute__((malloc, returns_nonnull));
@@ -67,7 +67,7 @@ void _efree_large(void* block, size_t size);
 void* _emalloc_huge(size_t size) __attribute__((malloc, returns_nonnull));
 void _efree_huge(void* block, size_t size);
 
-// Persistent memory.
+// These give memory of the C library's, which outlives the request. The caller frees it with free().
 void* __vorn_malloc(size_t size) __attribute__((malloc));
 void* __vorn_realloc(void* block, size_t size);
 void* __vorn_calloc(size_t count, size_t size) __attribute__((malloc));
@@ -75,28 +75,48 @@ void* _safe_malloc(size_t count, size_t size, size_t offset) __attribute__((mall
 void* _safe_realloc(void* block, size_t count, size_t size, size_t offset);
 char* vorn_strndup(const char* bytes, size_t length); // null when there is no memory
 
-// The heap as a whole.
+// The host calls these as the process starts, and as each request (full is false) and the process end. Every block of
+// request memory is invalid after the second.
 void start_memory_manager();
-void shutdown_memory_manager(bool silent, bool full); // full 0: the reset between requests
+void shutdown_memory_manager(bool silent, bool full);
+
+// Sets how much the current heap may take from the system, at least one chunk. It always returns SUCCESS.
 int vorn_set_memory_limit(size_t limit);
+
+// These return the bytes in use, now and at the most; with `real`, the bytes taken from the system.
 size_t vorn_memory_usage(bool real);
 size_t vorn_memory_peak_usage(bool real);
+
+// Returns 0 when custom handlers serve the current heap, as they do with USE_VORN_ALLOC=0.
 int is_vorn_mm();
 
+// These make a further heap, which the caller ends with a full vorn_mm_shutdown. The second takes its chunks from the
+// given source, and copies the operations and the data. They return null after a message on standard error.
 vorn_mm_heap* vorn_mm_startup();
 vorn_mm_heap* vorn_mm_startup_ex(const vorn_mm_chunk_source_ops* ops, void* data, size_t data_size);
+
+// Frees all blocks of the heap, and with `full` the heap itself.
 void vorn_mm_shutdown(vorn_mm_heap* heap, bool full, bool silent);
+
+// Makes the pages of small blocks that are all free usable for any size again, and returns how many bytes that was.
 size_t vorn_mm_gc(vorn_mm_heap* heap);
-vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap); // gives the previous one back
+
+// Request memory comes from the current heap. The first replaces it and returns the previous one, which is not freed.
+vorn_mm_heap* vorn_mm_set_heap(vorn_mm_heap* heap);
 vorn_mm_heap* vorn_mm_get_heap();
+
+// Returns the heap's own record of its chunk source, or null if it was made without one.
 vorn_mm_chunk_source* vorn_mm_get_storage(vorn_mm_heap* heap);
 
+// These do in the given heap what _emalloc and its relatives do in the current one.
 void* _vorn_mm_alloc(vorn_mm_heap* heap, size_t size) __attribute__((malloc, returns_nonnull));
 void _vorn_mm_free(vorn_mm_heap* heap, void* block);
 void* _vorn_mm_realloc(vorn_mm_heap* heap, void* block, size_t size);
 void* _vorn_mm_realloc2(vorn_mm_heap* heap, void* block, size_t size, size_t copy_size);
 size_t _vorn_mm_block_size(vorn_mm_heap* heap, void* block);
 
+// A heap with custom handlers passes every allocation on to them. Setting three nulls removes them, and a heap without
+// any reports three nulls.
 int vorn_mm_is_custom_heap(vorn_mm_heap* heap);
 void vorn_mm_set_custom_handlers(vorn_mm_heap* heap, void* (*malloc_func)(size_t), void (*free_func)(void*),
                                  void* (*realloc_func)(void*, size_t));
@@ -104,7 +124,8 @@ void vorn_mm_get_custom_handlers(vorn_mm_heap* heap, void* (**malloc_func)(size_
                                  void* (**realloc_func)(void*, size_t));
 }
 
-// By size class when the size is a constant.
+// These allocate and free request memory faster when the size is a constant, since the size class is picked at compile
+// time.
 template <size_t Size> VORN_INLINE void* emalloc_sized() {
 #define VORN_MM_PICK(number, size, elements, pages)                                                                    \
     if constexpr (Size <= size) return _emalloc_##size();                                                              \
@@ -113,7 +134,6 @@ template <size_t Size> VORN_INLINE void* emalloc_sized() {
     return _emalloc(Size);
 #undef VORN_MM_PICK
 }
-
 template <size_t Size> VORN_INLINE void efree_sized(void* block) {
 #define VORN_MM_PICK(number, size, elements, pages)                                                                    \
     if constexpr (Size <= size) _efree_##size(block);                                                                  \
@@ -133,7 +153,8 @@ template <class T> inline T* erealloc_array(T* block, size_t count) {
     return static_cast<T*>(_safe_erealloc(block, count, sizeof(T), 0));
 }
 
-// By life time: persistent memory or the request's.
+// These use the C library's memory if `persistent` is set, else request memory. The caller frees a block with pefree
+// and the same flag.
 inline void* pemalloc(size_t size, bool persistent) { return persistent ? __vorn_malloc(size) : _emalloc(size); }
 inline void* pecalloc(size_t count, size_t size, bool persistent) {
     return persistent ? __vorn_calloc(count, size) : _ecalloc(count, size);

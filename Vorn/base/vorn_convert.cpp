@@ -233,7 +233,7 @@ static vorn_string* object_to_str(vval* object) {
 vorn_string* vval_get_string_func(vval* value) {
     value = vval_deref(value);
     switch (value->tag) {
-    case VVAL_TRUE: return vorn_one_char_string['1'];
+    case VVAL_TRUE: return vorn_one_char_string[uint8_t{'1'}];
     case VVAL_LONG: return vorn_long_to_str(value->num);
     case VVAL_DOUBLE: return double_to_str(value->dbl);
     case VVAL_STRING: return vorn_string_copy(value->str);

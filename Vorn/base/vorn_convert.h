@@ -9,11 +9,13 @@ extern "C" {
 // it for its number threw.
 void convert_to_number_ex(vval* value, bool silent, bool check_exception);
 
-// The value itself if it is a number already, or an array; else its number in the holder.
+// These return the value itself if it is a number or an array. Otherwise they put its number into `holder` and return
+// that. The noisy form reports strings that are not numbers.
 vval* vorn_get_number_noisy(vval* value, vval* holder);
 vval* vorn_get_number_silent(vval* value, vval* holder);
 
-int64_t vval_get_long_noisy(vval* value); // warns about strings that are not numbers
+// Converts like vval_get_long, but reports strings that are not numbers.
+int64_t vval_get_long_noisy(vval* value);
 }
 
 // Object handlers are asked for these beside the plain tags: VVAL_BOOL, VVAL_NUMBER.
@@ -52,18 +54,17 @@ template <class Body> VORN_INLINE auto vorn_holding(const vval* result, vval* op
 // Stores a new value in a cell that script code may have changed meanwhile.
 VORN_INLINE void vorn_store(vval* cell, vval value) { vval_replace(cell, &value); }
 
+// These return a cell with the given value. The last takes over the string.
 VORN_INLINE vval vorn_long_value(int64_t number) {
     vval value;
     value.set_long(number);
     return value;
 }
-
 VORN_INLINE vval vorn_double_value(double number) {
     vval value;
     value.set_double(number);
     return value;
 }
-
 VORN_INLINE vval vorn_string_value(vorn_string* string) {
     vval value;
     value.set_string(string);

@@ -68,8 +68,11 @@ struct vorn_location {
     const char* file;
     uint32_t line;
 };
-vorn_location vorn_current_location(); // of the compiler or of the running code, else "Unknown" and 0
 
+// Returns the place that is being compiled or run, else "Unknown" and 0. The file's name is borrowed.
+vorn_location vorn_current_location();
+
+// Jumps to the innermost guard as a fatal error does, but reports nothing.
 [[noreturn]] inline void vorn_bailout() { _vorn_bailout(__builtin_FILE(), __builtin_LINE()); }
 
 // Runs the body under a guard of its own: true when it came to its end, false when a fatal error left it by a long

@@ -32,12 +32,17 @@ int kiv_sprintf(char* buffer, const char* format, ...) VORN_PRINTF(2, 3);
 void kiv_printf_to_smart_string(smart_string* builder, const char* format, va_list arguments);
 void kiv_printf_to_smart_str(smart_str* builder, const char* format, va_list arguments);
 
-// Digits written backwards from buffer_end; the result is the first one. bits is 3 or 4, format 'X' wants upper case.
+// These write digits backwards from buffer_end, in the caller's buffer, and return where the first one is. `bits` is 3
+// for octal or 4 for hexadecimal, and the format 'X' asks for upper case.
 char* qz_kiv_conv_10(int64_t number, bool is_unsigned, bool* is_negative, char* buffer_end, size_t* length);
 char* qz_kiv_conv_p2(uint64_t number, int bits, char format, char* buffer_end, size_t* length);
-// Format 'F': fixed notation; else the exponent's letter. Neither a sign nor a NUL is written.
+
+// Writes the number into the buffer and returns that: in fixed notation for the format 'F', else with the format as the
+// exponent's letter. Neither a sign nor a NUL is written.
 char* kiv_conv_fp(char format, double number, bool* is_negative, int precision, char point, bool add_point,
                   size_t* length, char* buffer);
-// Like "%g", with the sign and a NUL. A negative precision: the shortest text that reads back as the value.
+
+// Writes the number into the buffer as "%g" does, with its sign and a NUL, and returns the buffer. A negative precision
+// asks for the shortest text that reads back as the same value.
 char* kiv_gcvt(double value, int precision, char point, char exponent, char* buffer);
 }

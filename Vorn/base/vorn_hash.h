@@ -1,8 +1,8 @@
 // The ordered table (vorn_array): insertion, lookup, deletion, walking, copying, sorting.
 //
 // Insertions give back the stored cell, or null when nothing was stored (or when the destructor of the value that it
-// replaced has removed it again); no cell pointer survives an insertion. Values move in: the table takes over the
-// caller's holder, except where a function says otherwise. String keys gain a holder.
+// replaced has removed it again); no cell pointer survives an insertion. The table takes over the value,
+// except where a function says otherwise. It raises the reference count of a string key.
 //
 // A function that changes a table needs one that is not shared (see vval_separate). Whenever a value leaves a table,
 // the table's destructor gets it, and script code may run. Cells that are returned are borrowed. When an insertion
@@ -218,6 +218,7 @@ VORN_INLINE uint32_t& vorn_hash_slot(const vorn_array* table, uint64_t h) {
     return reinterpret_cast<uint32_t*>(table->data)[static_cast<int32_t>(static_cast<uint32_t>(h) | table->mask)];
 }
 
+// Returns how many bytes the slots of a table with this mask take.
 inline size_t vorn_hash_slot_bytes(uint32_t mask) { return size_t{0u - mask} * sizeof(uint32_t); }
 
 // The allocated block: slots, then buckets.
@@ -245,8 +246,10 @@ VORN_INLINE void vorn_hash_copy_element(vval* to, const vval* from, const vorn_a
 // Gives the table a new block for its size; the caller deals with the old one. All slots are empty, no bucket is set.
 void vorn_hash_new_storage(vorn_array* table, bool packed);
 
+// Counts the elements, including indirect ones whose variable is unset; vorn_array_count leaves those out.
 VORN_INLINE uint32_t vorn_hash_num_elements(const vorn_array* table) { return table->count; }
 
+// Returns the borrowed cell, or null when the key is absent.
 VORN_INLINE vval* vorn_hash_index_find(const vorn_array* table, uint64_t key) {
     if (!table->is_packed()) return _vorn_hash_index_find(table, key);
     if (key >= table->used || table->data[key].val.is_undef()) return nullptr;
@@ -256,17 +259,18 @@ VORN_INLINE vval* vorn_hash_index_find(const vorn_array* table, uint64_t key) {
 // Returns a new empty script array, which is the caller's.
 inline vorn_array* vorn_new_array(uint32_t size = 0) { return size > 8 ? _vorn_new_array(size) : _vorn_new_array_0(); }
 
+// Prepares an empty table in the caller's memory; the caller ends it with vorn_hash_destroy.
 inline void vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent = false) {
     _vorn_hash_init(table, size, dtor, persistent);
 }
 
+// These take the key as a view, and otherwise behave like the functions of the same names above.
 inline vval* vorn_hash_str_find(const vorn_array* table, std::string_view key) {
     return vorn_hash_str_find(table, key.data(), key.size());
 }
 inline vval* vorn_hash_str_update(vorn_array* table, std::string_view key, vval* value) {
     return vorn_hash_str_update(table, key.data(), key.size(), value);
 }
-
 inline bool vorn_hash_str_exists(const vorn_array* table, std::string_view key) {
     return vorn_hash_str_exists(table, key.data(), key.size());
 }
@@ -368,6 +372,8 @@ struct vorn_bucket_range {
     cursor begin() const { return cursor{table, 0}.skip(); }
     end_mark end() const { return {}; }
 };
+
+// Lets a range-based for loop visit the buckets in order. It does not raise the table's reference count.
 inline vorn_bucket_range vorn_each(const vorn_array* table) { return {table}; }
 
 // Appends a cell to a packed list that has room, and returns it for the caller to fill at once. In all other cases it

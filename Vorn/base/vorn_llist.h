@@ -111,6 +111,7 @@ void vorn_ptr_stack_destroy(vorn_ptr_stack* stack);
 int vorn_ptr_stack_num_elements(const vorn_ptr_stack* stack);
 }
 
+// This is vorn_llist_apply for a function that takes the elements by their own type.
 template <class T> inline void vorn_llist_for_each(vorn_llist* list, void (*function)(T* data)) {
     vorn_llist_apply(list, reinterpret_cast<void (*)(void*)>(function));
 }

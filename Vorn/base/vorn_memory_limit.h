@@ -5,7 +5,8 @@
 
 #include "vorn_alloc.h"
 
-extern "C" size_t vorn_memory_limit(); // SIZE_MAX: there is none
+// Returns the limit of the current heap in bytes, or SIZE_MAX when there is none.
+extern "C" size_t vorn_memory_limit();
 
 // The body runs no script code. If a fatal error leaves it all the same, the host sets the limit anew.
 template <class Body> inline void vorn_without_memory_limit(Body body) {

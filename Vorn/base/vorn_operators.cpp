@@ -472,7 +472,7 @@ template <int Step> int step_string(vval* value) {
     int64_t integer;
     double number;
     if (text->len == 0) {
-        vorn_store(value, Step > 0 ? vorn_string_value(vorn_one_char_string['1']) : vorn_long_value(-1));
+        vorn_store(value, Step > 0 ? vorn_string_value(vorn_one_char_string[uint8_t{'1'}]) : vorn_long_value(-1));
         return SUCCESS;
     }
     switch (is_numeric_string(text->bytes, text->len, &integer, &number)) {

@@ -141,6 +141,7 @@ inline int64_t vorn_dval_to_lval_cap(double d) {
     return d > 0 ? INT64_MAX : INT64_MIN;
 }
 
+// These are the conversions above with a shortcut for a value that has the type already. A string is the caller's.
 inline int64_t vval_get_long(vval* v) { return v->is_long() ? v->num : vval_get_long_func(v); }
 inline double vval_get_double(vval* v) { return v->is_double() ? v->dbl : vval_get_double_func(v); }
 inline vorn_string* vval_get_string(vval* v) {
@@ -162,6 +163,7 @@ VORN_INLINE vorn_reference* vval_make_reference(vval* cell) {
     return cell->ref;
 }
 
+// Answers like _is_numeric_string_ex, with a shortcut for texts whose first byte rules a number out.
 inline uint8_t is_numeric_string(const char* text, size_t length, int64_t* integer, double* number, int mode = 0) {
     return static_cast<signed char>(*text) > '9' ? 0
                                                  : _is_numeric_string_ex(text, length, integer, number, mode, nullptr);
@@ -170,6 +172,7 @@ inline uint8_t is_numeric_string(const char* text, size_t length, int64_t* integ
 // Returns the string in lower case, which is the caller's.
 inline vorn_string* vorn_string_tolower(vorn_string* s) { return vorn_string_tolower_ex(s, false); }
 
+// True when the strings differ at most in the case of ASCII letters.
 inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {
     return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->bytes, a->len, b->bytes, b->len) == 0);
 }
@@ -177,10 +180,4 @@ inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {
 // True when the text begins with the prefix, whatever the case of their ASCII letters.
 inline bool vorn_starts_with_ci(std::string_view text, std::string_view prefix) {
     return vorn_binary_strncasecmp(text.data(), text.size(), prefix.data(), prefix.size(), prefix.size()) == 0;
-}
-
-// Finds a byte string; a single byte through memchr.
-inline const char* vorn_memnstr(const char* haystack, const char* needle, size_t needle_length, const char* end) {
-    if (needle_length == 1) return static_cast<const char*>(std::memchr(haystack, *needle, end - haystack));
-    return vorn_memnstr_ex(haystack, needle, needle_length, end);
 }

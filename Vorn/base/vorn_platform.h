@@ -13,6 +13,8 @@ void vorn_ensure_fpu_mode();
 // A feature is the bit of a register of CPUID: leaf 1 ECX, or with a mark leaf 7 EBX or leaf 1 EDX.
 inline constexpr uint32_t VORN_CPU_LEAF7_EBX = 1u << 30, VORN_CPU_LEAF1_EDX = 1u << 31;
 void vorn_cpu_startup();
+
+// Returns a number other than 0 if the processor has the feature. vorn_cpu_startup must have run.
 int vorn_cpu_supports(uint32_t feature);
 
 // Addresses on the machine's stack, which grows down.
@@ -23,6 +25,7 @@ struct vorn_stack_marks {
 };
 extern const vorn_stack_marks vorn_machine_stack;
 
+// Returns how far the machine's stack has grown, to be compared with the marks above.
 inline uintptr_t vorn_stack_pointer() {
     uintptr_t here;
     asm volatile("mov %%rsp, %0" : "=r"(here));
@@ -31,10 +34,15 @@ inline uintptr_t vorn_stack_pointer() {
 // The stack is nearly used up: whoever recurses along data asks this and stops with an error.
 inline bool vorn_stack_is_short() { return vorn_stack_pointer() < vorn_machine_stack.reserve; }
 
-// Both answer the length that the whole text has.
+// These copy or append as much as fits into `size` bytes with a NUL. They return the length that the whole text has, so
+// a result of `size` or more means that it was cut.
 size_t kiv_strlcpy(char* to, const char* from, size_t size);
 size_t kiv_strlcat(char* to, const char* from, size_t size);
+
+// Works like the C library's strtok_r: the token lies in the text, and null means that none is left.
 char* vare_strtok_r(char* text, const char* delimiters, char** position);
-// Stable. Elements have at least 4 bytes.
+
+// Sorts in place and keeps equal elements in their order. It returns 0, or -1 when the elements have fewer than 4 bytes
+// or the C library has no memory.
 int kiv_mergesort(void* base, size_t count, size_t size, int (*compare)(const void* a, const void* b));
 }

@@ -1,4 +1,7 @@
 // Growable builders: smart_str makes a vorn_string, smart_string a plain NUL-terminated buffer.
+//
+// A builder starts zeroed and owns its text, in request memory unless a function says otherwise. Appending copies its
+// argument and cannot fail. Whoever made the builder ends it with …_extract or …_free.
 #pragma once
 
 #include <string_view>
@@ -17,15 +20,22 @@ struct smart_string {
 };
 
 extern "C" {
-void smart_str_erealloc(smart_str* builder, size_t length); // room for a content of length bytes
-void smart_str_realloc(smart_str* builder, size_t length);  // the same in persistent memory
+// These make room for a content of `length` bytes, the second in persistent memory. The text may move.
+void smart_str_erealloc(smart_str* builder, size_t length);
+void smart_str_realloc(smart_str* builder, size_t length);
+
+// Appends the bytes, with backslashes and all that is not printable ASCII written as escapes such as \n or \xFF.
 void smart_str_append_escaped(smart_str* builder, const char* bytes, size_t length);
-void smart_str_append_printf(smart_str* builder, const char* format, ...) VORN_PRINTF(2, 3); // vorn_format.h
+
+// Appends formatted text; vorn_format.h lists the conversions.
+void smart_str_append_printf(smart_str* builder, const char* format, ...) VORN_PRINTF(2, 3);
+
+// These make room for `more` bytes behind the content. The text may move.
 void _smart_string_alloc(smart_string* builder, size_t more);
 void _smart_string_alloc_persistent(smart_string* builder, size_t more);
 }
 
-// Room for more bytes behind the content, whose length grows by them; gives the place to write to.
+// Lengthens the content by `more` bytes and returns where the caller must write them, before the builder grows again.
 inline char* smart_str_extend(smart_str* b, size_t more, bool persistent = false) {
     size_t old = b->s ? b->s->len : 0, length = old + more;
     if (!b->s || length >= b->a) persistent ? smart_str_realloc(b, length) : smart_str_erealloc(b, length);
@@ -33,6 +43,7 @@ inline char* smart_str_extend(smart_str* b, size_t more, bool persistent = false
     return b->s->bytes + old;
 }
 
+// These append text, or a number in decimal digits.
 inline void smart_str_append(smart_str* b, std::string_view text) {
     if (text.size()) std::memcpy(smart_str_extend(b, text.size()), text.data(), text.size());
 }
@@ -41,14 +52,16 @@ inline void smart_str_append(smart_str* b, char c) { *smart_str_extend(b, 1) = c
 void smart_str_append_long(smart_str* b, int64_t number);
 void smart_str_append_unsigned(smart_str* b, uint64_t number);
 
+// Returns the length of the content; it is safe on a builder that has no string yet.
 inline size_t smart_str_length(const smart_str* b) { return b->s ? b->s->len : 0; }
 
+// Writes a NUL behind the content, which appending does not do.
 inline void smart_str_0(smart_str* b) {
     if (b->s) b->s->bytes[b->s->len] = 0;
 }
 
-// The finished string, whose holder goes to the caller; the builder is empty again. An empty content gives the shared
-// empty string.
+// Returns the finished string, which is the caller's, and leaves the builder empty. A builder that never grew gives the
+// shared empty string.
 inline vorn_string* smart_str_extract(smart_str* b) {
     vorn_string* s = b->s;
     if (!s) return vorn_empty_string;
@@ -57,11 +70,13 @@ inline vorn_string* smart_str_extract(smart_str* b) {
     return s;
 }
 
+// Releases the text and leaves the builder empty.
 inline void smart_str_free(smart_str* b) {
     if (b->s) vorn_string_release(b->s);
     *b = {};
 }
 
+// These do for a smart_string what their namesakes above do for a smart_str.
 inline char* smart_string_extend(smart_string* b, size_t more, bool persistent = false) {
     if (!b->c || more >= b->a - b->len)
         persistent ? _smart_string_alloc_persistent(b, more) : _smart_string_alloc(b, more);

@@ -60,9 +60,15 @@ void vorn_interned_strings_set_permanent_storage_copy_handlers(void (*copy)(), v
 vorn_string* vorn_interned_string_find_permanent(vorn_string* string);
 }
 
+// Returns the interned string with this text, which needs no release. A permanent one outlives the request.
+inline vorn_string* vorn_intern(std::string_view text, bool permanent) {
+    return vorn_string_init_interned(text.data(), text.size(), permanent);
+}
+
 // Returns one of the engine's interned names, which needs no release.
 inline vorn_string* vorn_known(vorn_known_string which) { return vorn_known_strings[which]; }
 
+// Returns how many bytes a string of this length takes, with its header and its NUL.
 inline constexpr size_t vorn_string_block_size(size_t length) { return (length + 32) & ~size_t{7}; }
 
 // Returns a string of the given length whose bytes are not filled in, but for the NUL behind them.
@@ -127,6 +133,13 @@ inline vorn_string* vorn_string_init_fast(std::string_view text) {
 // The view borrows the string's bytes.
 inline std::string_view vorn_view(const vorn_string* s) { return {s->bytes, s->len}; }
 
+// Removes the prefix from the view and returns true, if the text begins with it.
+constexpr bool vorn_take_prefix(std::string_view& text, std::string_view prefix) {
+    if (!text.starts_with(prefix)) return false;
+    text.remove_prefix(prefix.size());
+    return true;
+}
+
 // Raises the reference count and returns the same string; no bytes are copied.
 inline vorn_string* vorn_string_copy(vorn_string* s) {
     if (!s->is_interned()) ++s->gc.refcount;
@@ -143,12 +156,10 @@ inline void vorn_string_release(vorn_string* s) {
     if (!s->is_interned() && --s->gc.refcount == 0) pefree(s, s->is_persistent());
 }
 
-inline void vorn_string_release_maybe(vorn_string* s) { // null is ignored
+// The same for a string that may be null.
+inline void vorn_string_release_maybe(vorn_string* s) {
     if (s) vorn_string_release(s);
 }
-
-// The functions that change a string take over the caller's holder and give back a string of its own with the new
-// length.
 
 // These take over the string and return one that only the caller has, which may lie elsewhere. Whoever then changes its
 // bytes calls vorn_string_forget_hash.
@@ -156,8 +167,10 @@ vorn_string* vorn_string_resize(vorn_string* s, size_t length, bool persistent =
 vorn_string* vorn_string_separate(vorn_string* s, bool persistent = false); // safe to write into
 inline void vorn_string_forget_hash(vorn_string* s) { s->h = 0; }
 
+// Returns the string's hash, which is computed and stored at the first call.
 VORN_INLINE uint64_t vorn_string_hash(vorn_string* s) { return s->h ? s->h : vorn_string_hash_func(s); }
 
+// These are true for equal bytes; the last ignores the case of ASCII letters.
 inline bool vorn_string_equal_content(const vorn_string* a, const vorn_string* b) {
     return a->len == b->len && std::memcmp(a->bytes, b->bytes, a->len) == 0;
 }
@@ -165,4 +178,4 @@ inline bool vorn_string_equals(const vorn_string* a, const vorn_string* b) {
     return a == b || vorn_string_equal_content(a, b);
 }
 inline bool vorn_string_equals(const vorn_string* s, std::string_view text) { return vorn_view(s) == text; }
-bool vorn_string_equals_ci(const vorn_string* s, std::string_view text); // ASCII, any case
+bool vorn_string_equals_ci(const vorn_string* s, std::string_view text);

@@ -139,7 +139,7 @@ struct vval {
     bool is_error() const { return tag == VVAL_ERROR; }
     bool is_counted() const { return type_flags != 0; }
 
-    // Setters overwrite without releasing. Those that take a record take over one holder of it.
+    // Setters overwrite without releasing. Those that take a record take it over.
     void set_undef() { tag_word = VVAL_UNDEF; }
     void set_null() { tag_word = VVAL_NULL; }
     void set_false() { tag_word = VVAL_FALSE; }
@@ -266,7 +266,7 @@ inline void vval::set_array(vorn_array* a) {
 inline void vval::set_empty_array() { arr = const_cast<vorn_array*>(&vorn_empty_array), tag_word = VVAL_ARRAY; }
 inline void vval::set_empty_string() { set_interned(vorn_empty_string); }
 
-// A record loses a holder and lives on: what is worth a look by the cycle collector then, or null.
+// For a record whose count was lowered but not to zero: returns what the cycle collector should look at, or null.
 VORN_INLINE vorn_refcounted* gc_new_root(vorn_refcounted* record) {
     if (record->type_word == VVAL_REFERENCE) {
         vval* inner = &reinterpret_cast<vorn_reference*>(record)->val;

@@ -188,9 +188,13 @@ struct vorn_arena {
     vorn_arena* prev;
 };
 
+// These tell the form of a node from its kind. Only plain nodes, which are neither special nor lists, have a child
+// count.
 inline bool vorn_ast_is_special(const vorn_ast* ast) { return ast->kind >= VORN_AST_VVAL && ast->kind < 128; }
 inline bool vorn_ast_is_list(const vorn_ast* ast) { return ast->kind & 0x80; }
-inline uint32_t vorn_ast_child_count(const vorn_ast* ast) { return ast->kind >> 8; } // plain nodes
+inline uint32_t vorn_ast_child_count(const vorn_ast* ast) { return ast->kind >> 8; }
+
+// These view a node as the record that its kind has, which they do not check. Values and strings are borrowed.
 inline vorn_ast_list* vorn_ast_as_list(vorn_ast* ast) { return reinterpret_cast<vorn_ast_list*>(ast); }
 inline vorn_ast_decl* vorn_ast_as_decl(vorn_ast* ast) { return reinterpret_cast<vorn_ast_decl*>(ast); }
 inline vval* vorn_ast_get_vval(vorn_ast* ast) { return &reinterpret_cast<vorn_ast_vval*>(ast)->val; }
@@ -204,10 +208,15 @@ extern "C" {
 
 extern void (*vorn_ast_process)(vorn_ast* root); // null: not called
 
+// The first returns an arena whose first page has `size` bytes. The caller frees it with the second, and with it all
+// that was allocated there.
 vorn_arena* vorn_arena_create(size_t size);
 void vorn_arena_destroy(vorn_arena* arena);
-void* vorn_arena_alloc(vorn_arena** arena, size_t size); // rounded up to 8 bytes; not cleared
 
+// Returns memory that the arena owns, aligned to 8 bytes and not cleared. It updates *arena when it adds a page.
+void* vorn_arena_alloc(vorn_arena** arena, size_t size);
+
+// These make a node or a list in the arena of the running compile. The children, which may be null, become part of it.
 vorn_ast* vorn_ast_create_0(uint16_t kind);
 vorn_ast* vorn_ast_create_1(uint16_t kind, vorn_ast* child);
 vorn_ast* vorn_ast_create_2(uint16_t kind, vorn_ast* child1, vorn_ast* child2);
@@ -216,22 +225,41 @@ vorn_ast* vorn_ast_create_4(uint16_t kind, vorn_ast* child1, vorn_ast* child2, v
 vorn_ast* vorn_ast_create_list_0(uint16_t kind);
 vorn_ast* vorn_ast_create_list_1(uint16_t kind, vorn_ast* child);
 vorn_ast* vorn_ast_create_list_2(uint16_t kind, vorn_ast* child1, vorn_ast* child2);
-vorn_ast* vorn_ast_list_add(vorn_ast* list, vorn_ast* child); // the list may move
-vorn_ast* vorn_ast_create_vval(vval* value);                  // leaves take over the value's holder
+
+// Appends the child and returns the list, which may have moved: use only the result from then on.
+vorn_ast* vorn_ast_list_add(vorn_ast* list, vorn_ast* child);
+
+// These make a leaf, which takes over the value or the string.
+vorn_ast* vorn_ast_create_vval(vval* value);
 vorn_ast* vorn_ast_create_vval_ex(vval* value, uint16_t attr);
 vorn_ast* vorn_ast_create_vval_with_lineno(vval* value, uint32_t lineno);
 vorn_ast* vorn_ast_create_vval_from_str(vorn_string* text);
 vorn_ast* vorn_ast_create_vval_from_long(int64_t number);
 vorn_ast* vorn_ast_create_constant(vorn_string* name, uint16_t flags);
+
+// Makes a leaf with a copy of an operand that has been compiled already.
 vorn_ast* vorn_ast_create_vnode(vnode* node);
+
+// Makes the node of a function or a class, which ends on the current line. It takes over the doc comment and the name.
 vorn_ast* vorn_ast_create_decl(uint16_t kind, uint32_t flags, uint32_t start_lineno, vorn_string* doc_comment,
                                vorn_string* name, vorn_ast* child0, vorn_ast* child1, vorn_ast* child2,
                                vorn_ast* child3);
 
+// Copies a constant expression out of the arena into one counted block, which is the caller's.
 vorn_ast_ref* vorn_ast_copy(vorn_ast* tree);
-void vorn_ast_destroy(vorn_ast* tree); // releases the values; the nodes stay in the arena
+
+// The first releases the values in a tree, whose nodes stay in the arena. The second frees a copy whose count has
+// reached zero.
+void vorn_ast_destroy(vorn_ast* tree);
 void vorn_ast_ref_destroy(vorn_ast_ref* ref);
+
+// Calls the function with the place of each direct child, which may hold null. Leaves and declarations are skipped.
 void vorn_ast_apply(vorn_ast* ast, void (*function)(vorn_ast** child));
-int vorn_ast_evaluate(vval* result, vorn_ast* tree, vorn_class_entry* scope);         // -1: an exception is pending
-vorn_string* vorn_ast_export(const char* prefix, vorn_ast* tree, const char* suffix); // back to source text
+
+// Computes a constant expression as seen from the class `scope`; an autoloader may run. The result is the caller's. On
+// FAILURE an exception is pending.
+int vorn_ast_evaluate(vval* result, vorn_ast* tree, vorn_class_entry* scope);
+
+// Returns the tree as source text between the prefix and the suffix. The string is the caller's.
+vorn_string* vorn_ast_export(const char* prefix, vorn_ast* tree, const char* suffix);
 }

@@ -196,7 +196,10 @@ union vorn_function {
 };
 
 extern "C" {
-void vorn_set_function_arg_flags(vorn_function* function); // fills arg_flags from the argument information
+// Fills in arg_flags from the argument information. Call it whenever that has changed.
+void vorn_set_function_arg_flags(vorn_function* function);
+
+// Returns the borrowed name of the variable that an operand with this frame offset stands for.
 vorn_string* vorn_get_compiled_variable_name(const vorn_op_array* op_array, uint32_t offset);
 }
 

@@ -141,6 +141,6 @@ void vorn_negate_numeric_index(vval* index) {
         return;
     }
     vorn_string* text = index->str;
-    index->set_new_string(vorn_string_concat3("-", 1, text->bytes, text->len, "", 0));
+    index->set_new_string(vorn_string_concat("-", vorn_view(text)));
     vorn_string_release(text);
 }

@@ -1,4 +1,6 @@
 // The compiler's state and its entry points. What code generation shares privately stands in vorn_gen.h.
+//
+// The top of vorn_types.h explains the words for ownership. A compile error is fatal and does not return.
 #pragma once
 
 #include "Vorn/base/vorn_llist.h"
@@ -106,65 +108,131 @@ extern vorn_compiler_globals compiler_globals;
 extern vorn_op_array* (*vorn_compile_file)(vorn_file_handle* file, int kind);
 extern vorn_op_array* (*vorn_compile_string)(vval* source, const char* description);
 
+// These compile a script; kind is one of the INCLUDE_… numbers. The op array is the caller's, who ends it with
+// destroy_op_array and _efree. They return null with a ParseError pending, after a warning when the file cannot be
+// opened (a fatal error for INCLUDE_REQUIRE), and silently for an empty string. The first two are the defaults of the
+// hooks above. The last goes through the hook, notes the file as included and closes it.
 vorn_op_array* compile_file(vorn_file_handle* file, int kind);
 vorn_op_array* compile_string(vval* source, const char* description);
 vorn_op_array* compile_filename(int kind, vval* filename);
+
+// Closes a file that was opened for compiling, and frees the names that the handle owns.
 void vorn_destroy_file_handle(vorn_file_handle* file);
 
-void vorn_compiler_activate();   // request start
-void vorn_compiler_deactivate(); // request end
+// The engine calls the first two as each request starts and ends. The third starts the compiler's stacks afresh,
+// without freeing the old ones.
+void vorn_compiler_activate();
+void vorn_compiler_deactivate();
 void vorn_compiler_reset_stacks();
 
+// Makes the name that of the file being compiled, and returns a borrowed equal string that lasts until the request
+// ends. Only such a string, or null, may be restored.
 vorn_string* vorn_set_compiled_filename(vorn_string* name);
 void vorn_restore_compiled_filename(vorn_string* name);
+
+// These tell where the compiler is. The name is borrowed, and null when no file is being compiled.
 vorn_string* vorn_get_compiled_filename();
 uint32_t vorn_get_compiled_lineno();
 bool vorn_is_compiling();
 
-// Superglobals.
+// Registers a superglobal under an interned name. `arm`, which may be null, fills the variable at the start of each
+// request, or with `jit` when it is first asked for. It fails silently when the name is taken.
 int vorn_register_auto_global(vorn_string* name, bool jit, bool (*arm)(vorn_string* name));
+
+// Fills the superglobals for a new request, except those that wait to be asked for.
 void vorn_activate_auto_globals();
+
+// These are true for the name of a superglobal, and fill the variable if it has been waiting for that.
 bool vorn_is_auto_global(vorn_string* name);
 bool vorn_is_auto_global_str(const char* name, size_t length);
+
+// The destructor of the table of superglobals.
 void vorn_auto_global_dtor(vval* value);
 
-// Keys of private and protected properties.
+// Returns the key of a private or protected property, "\0Class\0name" or "\0*\0name". The string is the caller's.
 vorn_string* vorn_mangle_property_name(const char* class_part, size_t class_length, const char* name, size_t length,
                                        bool persistent);
+
+// Splits such a key into parts that point into it; the class part of a public name is null, and `length` may be null. A
+// malformed key fails after a notice, with the whole key as the name.
 int vorn_unmangle_property_name_ex(const vorn_string* key, const char** class_part, const char** name, size_t* length);
 
+// Prepares the empty tables of a class record whose type is set, and gives it a reference count of 1. With clear_hooks
+// it also does what the second does: forget the parent, interfaces, traits, magic methods and hooks, without freeing
+// any.
 void vorn_initialize_class_data(vorn_class_entry* ce, bool clear_hooks);
-void vorn_clear_class_hooks(vorn_class_entry* ce);       // methods of its own, parent, interfaces, traits
-int vorn_class_name_fetch_kind(const vorn_string* name); // 1 self, 2 parent, 3 static, else 0
+void vorn_clear_class_hooks(vorn_class_entry* ce);
+
+// Returns CLASS_FETCH_SELF, …_PARENT or …_STATIC for these three words in any case, else CLASS_FETCH_BY_NAME.
+int vorn_class_name_fetch_kind(const vorn_string* name);
+
+// The first is true when the last part of the name is a word such as "int" or "self". The second makes that a compile
+// error.
 bool vorn_class_name_is_reserved(const vorn_string* name);
 void vorn_check_reserved_class_name(const vorn_string* name);
+
+// Cuts the path in place to its folder, "." if it has none, and returns the new length. An empty path stays empty.
 size_t vorn_dirname(char* path, size_t length);
+
+// Returns a new string of the three parts, which is the caller's.
 vorn_string* vorn_string_concat3(const char* a, size_t a_length, const char* b, size_t b_length, const char* c,
                                  size_t c_length);
+
+// Looks the name up in lower case in a table of pointers. It returns the borrowed pointer, or null.
 void* vorn_hash_find_ptr_lowercase(vorn_array* table, const char* name, size_t length);
 
-// Binding declarations, at compile time or by their instructions.
+// Enters the function that the instruction declares under its name. A name that is taken is a fatal error.
 int do_bind_function(const vorn_op_array* op_array, const vorn_op* opline, vorn_array* function_table,
                      bool compile_time);
+
+// These enter the class that the instruction declares under its name, and return it; the class table owns it. A name
+// that is taken is a fatal error, but at compile time they may return null instead and leave the declaration to its
+// instruction.
 vorn_class_entry* do_bind_class(const vorn_op_array* op_array, const vorn_op* opline, vorn_array* class_table,
                                 bool compile_time);
 vorn_class_entry* do_bind_inherited_class(const vorn_op_array* op_array, const vorn_op* opline, vorn_array* class_table,
                                           vorn_class_entry* parent, bool compile_time);
+
+// For a code cache: the first chains the declarations that wait for their parents, and returns the number of the first
+// instruction, or UINT32_MAX for none. The second binds those whose parents exist by now, without autoloading.
 uint32_t vorn_build_delayed_early_binding_list(const vorn_op_array* op_array);
 void vorn_do_delayed_early_binding(const vorn_op_array* op_array, uint32_t first);
+
+// Call this on a bytewise copy of a function: it raises the counts of what the two share, so that each can be
+// destroyed.
 void function_add_ref(vorn_function* function);
 
-// Life of op arrays and classes.
+// Prepares the caller's record as an empty op array with room for `size` instructions.
 void init_op_array(vorn_op_array* op_array, uint8_t type, uint32_t size);
-int pass_two(vorn_op_array* op_array); // the finishing pass
+
+// Finishes compiled code so that it can run: jumps, operands and handlers get their final form. It always returns
+// SUCCESS; a jump that is not allowed is a compile error.
+int pass_two(vorn_op_array* op_array);
+
+// Releases what the op array owns, but not the record itself. Code that copies share goes with the last of them.
 void destroy_op_array(vorn_op_array* op_array);
+
+// These release a function, the second as the destructor of function tables. The record of a native function is freed
+// too, unless it lies in the arena.
 void destroy_vorn_function(vorn_function* function);
 void vorn_function_dtor(vval* value);
+
+// The destructor of class tables: it lowers the reference count of the class and frees it at zero.
 void destroy_vorn_class(vval* value);
+
+// Releases the values that the request has given the static properties of a native class. Destructors may run.
 void vorn_cleanup_internal_class_data(vorn_class_entry* ce);
 
+// Returns the fastest opcode that can make the call which init_op prepares. The function is null when it is not known
+// yet.
 uint8_t vorn_get_call_op(const vorn_op* init_op, vorn_function* function);
 
 // For debugging: the op array as readable text on standard error.
 void vorn_dump_op_array(const vorn_op_array* op_array);
+}
+
+// These are vorn_is_auto_global_str and vorn_string_concat3 for views.
+inline bool vorn_is_auto_global(std::string_view name) { return vorn_is_auto_global_str(name.data(), name.size()); }
+inline vorn_string* vorn_string_concat(std::string_view a, std::string_view b, std::string_view c = {}) {
+    return vorn_string_concat3(a.data(), a.size(), b.data(), b.size(), c.data(), c.size());
 }

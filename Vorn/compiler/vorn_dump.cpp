@@ -127,11 +127,11 @@ struct writer {
         switch (descriptor >> 24 & 0xF) {
         case 1: return n ? number(" : ", static_cast<int32_t>(n)) : void();
         case 2: number(" @", n & ~1u); return text(n & 1 ? " last" : "");
-        case 3: return text(" "), jump(op, n);
+        case 3: text(" "); return jump(op, n);
         case 4:
             if (n) text(n == VORN_ASSIGN_DIM ? " element" : n == VORN_ASSIGN_OBJ ? " property" : " ?");
             return;
-        case 9: return text(" "), hex(n);
+        case 9: text(" "); return hex(n);
         }
         if (what & 1) return text(n & 2 ? " global" : n & 4 ? " local" : n & 8 ? " global, keeps name" : " ?");
         if (what & 8) {

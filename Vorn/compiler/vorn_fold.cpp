@@ -448,8 +448,7 @@ void prepare_class_constant(vorn_ast** slot) {
     vorn_string* class_name =
         kind ? vorn_string_copy(vorn_ast_get_str(class_leaf)) : vorn_qualify_class_name_node(class_leaf);
     vorn_string* constant = vorn_ast_get_str(name);
-    vorn_string* full_name =
-        vorn_string_concat3(class_name->bytes, class_name->len, "::", 2, constant->bytes, constant->len);
+    vorn_string* full_name = vorn_string_concat(vorn_view(class_name), "::", vorn_view(constant));
     vorn_string_release(class_name);
     replace_by_constant(slot, full_name, static_cast<uint16_t>(kind | CLASS_FETCH_EXCEPTION));
 }

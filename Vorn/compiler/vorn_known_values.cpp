@@ -150,9 +150,7 @@ bool vorn_try_eval_magic_constant(vval* value, vorn_ast* ast) {
     case T_TRAIT_C: set_name(value, ce && ce->has(VORN_CLASS_TRAIT) ? ce->name : nullptr); break;
     case T_METHOD_C:
         if ((function && !active()->scope) || active()->fn_flags & VORN_FN_CLOSURE || !ce) set_name(value, function);
-        else if (function)
-            value->set_string(
-                vorn_string_concat3(ce->name->bytes, ce->name->len, "::", 2, function->bytes, function->len));
+        else if (function) value->set_string(vorn_string_concat(vorn_view(ce->name), "::", vorn_view(function)));
         else set_name(value, ce->name);
         break;
     case T_FUNC_C: set_name(value, function); break;

@@ -88,7 +88,7 @@ static vorn_ast* function(vorn_ast_kind kind, uint32_t flags, uint32_t line, vor
 }
 static vorn_ast* closure(uint32_t flags, uint32_t line, vorn_string* comment, vorn_ast* parameters, vorn_ast* uses,
                          vorn_ast* body, vorn_ast* type, uint32_t outer_flags) {
-    vorn_string* name = vorn_string_init("{closure}", 9);
+    vorn_string* name = vorn_string_init("{closure}");
     return function(VORN_AST_CLOSURE, flags, line, comment, name, parameters, uses, body, type, outer_flags);
 }
 static vorn_ast* class_like(uint32_t flags, uint32_t line, vorn_string* comment, vorn_ast* name, vorn_ast* parent,

@@ -140,16 +140,32 @@ struct vorn_lex_state {
 extern "C" {
 extern vorn_language_scanner_globals language_scanner_globals;
 
+// The engine calls these as each request starts and ends.
 void vorn_scanner_activate();
 void vorn_scanner_deactivate();
+
+// Reads the file and points the scanner at its start. The compiler's list of open files keeps it until
+// vorn_destroy_file_handle or the end of the request. It returns FAILURE when the file cannot be opened or read.
 int open_file_for_scanning(vorn_file_handle* file);
+
+// Points the scanner at the string in the cell, which it replaces by a padded copy. The caller releases that after the
+// scan. The description serves as the file's name. It always returns SUCCESS.
 int vorn_prepare_string_for_scanning(vval* source, const char* description);
-size_t vorn_get_scanned_file_offset();               // of the next byte to scan, in the file; SIZE_MAX: unknown
-void vorn_save_lexical_state(vorn_lex_state* state); // and starts afresh
+
+// Returns the offset in the file of the next byte to scan, or SIZE_MAX when it is not known.
+size_t vorn_get_scanned_file_offset();
+
+// The first moves the running scan into the caller's record and starts afresh. The second frees what the inner scan has
+// left and goes on with the saved one.
+void vorn_save_lexical_state(vorn_lex_state* state);
 void vorn_restore_lexical_state(vorn_lex_state* state);
 
-// Scripts in other encodings.
-int vorn_multibyte_set_filter(const vorn_encoding* encoding); // null: detected
+// Chooses the conversions for a script in this encoding; with null the encoding is detected. It returns FAILURE when
+// none can be detected.
+int vorn_multibyte_set_filter(const vorn_encoding* encoding);
+
+// Converts the script anew after its encoding has changed, and keeps the scanner's place. Pointers into the old text
+// become invalid.
 void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_encoding* old_encoding);
 
 // The next token; its value, if it has one, goes to the caller. With a place for a leaf the value goes there, and
@@ -157,6 +173,12 @@ void vorn_multibyte_yyinput_again(vorn_encoding_filter old_filter, const vorn_en
 int lex_scan(vval* value, vorn_ast** leaf);
 }
 
-int vornparse();                          // 0: the tree hangs in compiler_globals.ast; else an exception is pending
-int vorn_lex_next_token(vorn_ast** leaf); // what the grammar reads from
-void vorn_lex_tstring(vval* value);       // the reserved word that was just scanned, as a name
+// Parses what the scanner points at. It returns 0 with the tree in compiler_globals.ast, or another number with an
+// exception pending.
+int vornparse();
+
+// Returns the next token for the grammar, with its value as a leaf if it has one.
+int vorn_lex_next_token(vorn_ast** leaf);
+
+// Puts the reserved word that was just scanned into the cell, as a name that is the caller's.
+void vorn_lex_tstring(vval* value);

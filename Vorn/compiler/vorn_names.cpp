@@ -146,7 +146,7 @@ void* vorn_hash_find_ptr_lowercase(vorn_array* table, const char* name, size_t l
 }
 
 vorn_string* vorn_join_names(const char* a, size_t a_length, const char* b, size_t b_length) {
-    return vorn_string_concat3(a, a_length, "\\", 1, b, b_length);
+    return vorn_string_concat({a, a_length}, "\\", {b, b_length});
 }
 
 vorn_string* vorn_prefix_with_namespace(vorn_string* name) {

@@ -3,6 +3,8 @@
 
 #include "vorn_language_scanner.h"
 
+// These classify a byte of source text, whatever the locale. A label is any name, and may contain all bytes above
+// ASCII.
 inline bool vorn_is_label_start(unsigned char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c >= 0x80;
 }
@@ -13,7 +15,7 @@ inline bool vorn_is_newline(unsigned char c) { return c == '\n' || c == '\r'; }
 // Line feeds, and carriage returns without one. Reads one byte more.
 uint32_t vorn_count_newlines(const unsigned char* from, const unsigned char* to);
 
-// The text as a string in the encoding that scripts see.
+// Puts the text into the cell, as a string that is the caller's, in the encoding that scripts see.
 void vorn_scan_text(vval* value, const unsigned char* bytes, size_t length);
 
 // The same with escapes decoded and lines counted. quote: the character that ends the string, 0 for heredocs. −1: the
@@ -25,7 +27,9 @@ int vorn_scan_escape_string(vval* value, const unsigned char* bytes, size_t leng
 size_t vorn_strip_heredoc_indentation(char* text, size_t length, const vorn_heredoc_label* label, bool at_line_start,
                                       bool before_marker);
 
-void vorn_heredoc_label_free(void* label); // what the record holds, not the record
+// Frees what a vorn_heredoc_label owns, but not the record.
+void vorn_heredoc_label_free(void* label);
 
+// These return with a ParseError about the indentation of a heredoc pending.
 void vorn_throw_mixed_indentation();
 void vorn_throw_missing_indentation(size_t indentation);

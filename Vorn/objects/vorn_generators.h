@@ -1,3 +1,4 @@
+// Generators: functions whose frame lives on in an object between one yield and the next.
 #pragma once
 
 #include "Vorn/vm/vorn_execute.h"
@@ -43,19 +44,40 @@ extern "C" {
 extern vorn_class_entry* vorn_ce_generator;
 extern vorn_class_entry* vorn_ce_ClosedGeneratorException;
 
+// The engine calls this once as it starts, to register the two classes above.
 void vorn_register_generator_ce();
-void vorn_generator_resume(vorn_generator* generator); // does nothing while an exception is pending
+
+// Runs the generator, or the one that it delegates to, until the next yield or its end. What it throws is pending
+// afterwards. It does nothing while an exception is pending.
+void vorn_generator_resume(vorn_generator* generator);
+
+// Frees the generator's frame, if it still has one, so that destructors may run; the object stays. Unless the function
+// has `finished`, its temporaries and half-made calls are released too. No finally block runs.
 void vorn_generator_close(vorn_generator* generator, bool finished);
+
+// A yield may stand among the arguments of a call. The first moves such half-made calls off the stack into one block of
+// request memory, to be kept in frozen_call_stack. The second moves them back and frees the block.
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame);
 void vorn_generator_restore_call_stack(vorn_generator* generator);
-void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from); // takes over a holder of `from`
-bool vorn_generator_waits_for(const vorn_generator* generator, const vorn_generator* other); // or is that one itself
+
+// Makes the generator wait for `from`, as `yield from` does. It takes over one reference count of `from`.
+void vorn_generator_delegate(vorn_generator* generator, vorn_generator* from);
+
+// For an `other` that is running: true when the generator is that one or waits for it, so that delegating to it would
+// make a cycle.
+bool vorn_generator_waits_for(const vorn_generator* generator, const vorn_generator* other);
+
+// The slow part of vorn_generator_current below. The result is borrowed and never null.
 vorn_generator* vorn_generator_update_current(vorn_generator* generator);
+
+// For code that walks the frames: if this one only stands for waiting generators, links their frames in and returns the
+// innermost. Any other frame is returned as it is.
 vorn_execute_data* vorn_generator_check_placeholder_frame(vorn_execute_data* frame);
 }
 
-// Who runs when this one is resumed. May have to hand over a return value first, or let one whose delegate has died
-// answer that: any script code may run, the generator may have ended afterwards, and an exception may be pending.
+// Returns the borrowed generator that runs when this one is resumed: itself, or the end of its chain of delegates.
+// Passing on the outcome of a delegate that has ended may run any script code, so that the generator may have ended
+// afterwards and an exception may be pending.
 inline vorn_generator* vorn_generator_current(vorn_generator* generator) {
     if (!generator->node.parent) return generator;
     vorn_generator* root = generator->node.root;

@@ -82,9 +82,7 @@ const vorn_object_handlers iterator_wrapper_handlers = {
 
 extern "C" {
 
-void vorn_register_iterator_wrapper() {
-    iterator_wrapper.name = vorn_string_init_interned("__iterator_wrapper", 18, true);
-}
+void vorn_register_iterator_wrapper() { iterator_wrapper.name = vorn_intern("__iterator_wrapper", true); }
 
 void vorn_iterator_init(vorn_iterator* iter) {
     vorn_object_std_init(&iter->std, &iterator_wrapper);

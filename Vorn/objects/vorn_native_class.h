@@ -79,7 +79,7 @@ struct vorn_cell_list {
     void add(vorn_iterator* iterator); // one that the record got from a class's get_iterator hook
 };
 
-// The table that a dump shows: the object's properties, and what is added here. The values' holders move into it.
+// The table that a dump shows: the object's properties, and what is added here. It takes over the added values.
 struct vorn_debug_view {
     vval table;
 
@@ -240,6 +240,7 @@ template <class Record> struct vorn_native_cursor : vorn_user_iterator {
     Record& record() { return *vorn_native<Record>(it.data.obj); }
 };
 
+// Builds the engine's table of iterator functions from the members that the cursor has.
 template <class Cursor> constexpr vorn_iterator_funcs vorn_make_cursor_funcs() {
     constexpr auto of = [](vorn_iterator* it) {
         return static_cast<Cursor*>(reinterpret_cast<vorn_user_iterator*>(it));

@@ -164,8 +164,6 @@ VORN_HOT __attribute__((flatten)) vorn_object* vorn_objects_make(vorn_class_entr
 }
 
 VORN_HOT void vorn_object_std_dtor(vorn_object* object) { release_properties(object); }
-
-void vorn_object_destruct(vorn_object* object) { destruct(object); }
 }
 
 namespace {

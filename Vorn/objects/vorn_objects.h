@@ -173,7 +173,7 @@ struct vorn_object_handlers {
     vorn_function* (*get_method)(vorn_object** object, vorn_string* name, const vval* key);
     int (*call_overloaded)(vorn_string* method, vorn_object* object, vorn_execute_data* frame, vval* return_value);
     vorn_function* (*get_constructor)(vorn_object* object);
-    vorn_string* (*get_class_name)(const vorn_object* object); // with a holder
+    vorn_string* (*get_class_name)(const vorn_object* object); // the string is the caller's
     int (*compare_objects)(vval* object1, vval* object2);
     int (*cast_object)(vval* object, vval* result, int type);
     int (*get_count)(vval* object, int64_t* count);
@@ -218,10 +218,9 @@ vorn_object* vorn_objects_make(vorn_class_entry* ce); // with their defaults, wh
 // The standard free_object handler: it releases the properties, but does not free the object's memory.
 void vorn_object_std_dtor(vorn_object* object);
 
-// These run the object's destructor, which may leave an exception pending. The second is the standard destroy_object
-// handler.
-void vorn_object_destruct(vorn_object* object);        // calls destroy_object unless it was called before
-void vorn_objects_destroy_object(vorn_object* object); // the caller holds the object
+// The standard destroy_object handler: it runs the destructor, which may leave an exception pending. The caller must
+// hold the object meanwhile.
+void vorn_objects_destroy_object(vorn_object* object);
 
 // The standard clone_obj handler. The copy is the caller's, even when __clone has thrown.
 vorn_object* vorn_objects_clone_obj(vval* object);
@@ -330,6 +329,7 @@ inline void vval_copy_to_request(vval* to, const vval* from) {
     else vval_hold(to);
 }
 
+// Fills the slots of a new object with copies of the class's defaults. What was in the slots is not released.
 inline void vorn_copy_default_properties(vorn_object* object, const vorn_class_entry* ce) {
     const vval* value = ce->default_properties_table;
     for (vval *slot = object->slots(), *end = slot + ce->default_properties_count; slot != end; ++slot)
@@ -346,6 +346,7 @@ inline constexpr uint32_t VORN_CLASS_NO_OBJECTS = VORN_CLASS_INTERFACE | VORN_CL
 
 inline constexpr intptr_t VORN_DYNAMIC_PROPERTY = -1;
 
+// Returns the borrowed cell of a dynamic property, or null. It tries the cached place first, and updates the cache.
 VORN_INLINE vval* vorn_find_dynamic_property(const vorn_array* table, vorn_string* name, void** cache_slot) {
     auto place = reinterpret_cast<intptr_t>(cache_slot[1]);
     if (place != VORN_DYNAMIC_PROPERTY) {
@@ -365,7 +366,7 @@ VORN_INLINE vval* vorn_find_dynamic_property(const vorn_array* table, vorn_strin
     return found;
 }
 
-// The property's cell, or null: the handler has to look.
+// Returns the borrowed cell of the property if the cache leads to it. Null means that the object's handler has to look.
 VORN_INLINE vval* vorn_cached_property(vorn_object* object, vorn_string* name, void** cache_slot) {
     if (VORN_UNLIKELY(cache_slot[0] != object->ce)) return nullptr;
     auto place = reinterpret_cast<intptr_t>(cache_slot[1]);
@@ -376,7 +377,8 @@ VORN_INLINE vval* vorn_cached_property(vorn_object* object, vorn_string* name, v
     return object->properties ? vorn_find_dynamic_property(object->properties, name, cache_slot) : nullptr;
 }
 
-// The dynamic properties, for a write: copies of an object share their table until one of them changes it.
+// Returns the object's own table of properties, to be written to. Copies of an object share theirs until one of them
+// calls this.
 VORN_INLINE vorn_array* vorn_own_properties(vorn_object* object) {
     if (VORN_UNLIKELY(object->properties->gc.refcount > 1)) vorn_separate_properties(object);
     return object->properties;

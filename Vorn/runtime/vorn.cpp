@@ -176,7 +176,7 @@ int vorn_startup(const vorn_host_hooks* hooks) {
     vorn_interned_strings_init();
     vorn_startup_builtin_functions();
     vorn_register_standard_constants();
-    vorn_register_auto_global(vorn_string_init_interned("GLOBALS", 7, true), true, vorn_arm_globals_auto_global);
+    vorn_register_auto_global(vorn_intern("GLOBALS", true), true, vorn_arm_globals_auto_global);
     vorn_init_rsrc_plist();
 
     for (vorn_op& op : executor_globals.exception_instructions) make_pseudo_instruction(&op, VORN_HANDLE_EXCEPTION);
@@ -311,7 +311,7 @@ size_t vorn_vspprintf(char** out, size_t max_length, const char* format, va_list
     smart_string text{};
     vorn_format_to_smart_string_hook(&text, format, arguments);
     if (!text.c) {
-        *out = _estrndup("", 0);
+        *out = _estrdup("");
         return 0;
     }
     if (max_length && text.len > max_length) text.len = max_length;

@@ -119,3 +119,6 @@ void vorn_print_flat_vval_r(vval* value);
 // Frees request memory; it is the destructor for lists of texts.
 void free_estring(char** text);
 }
+
+// Writes to the script's output, as vorn_write does.
+inline void vorn_write_text(std::string_view text) { vorn_write(text.data(), text.size()); }

@@ -247,7 +247,7 @@ bool vorn_is_countable(vval* value);
 // table owns.
 inline vorn_class_entry vorn_class_template(std::string_view name, const vorn_function_entry* methods) {
     vorn_class_entry ce{};
-    ce.name = vorn_string_init_interned(name.data(), name.size(), true);
+    ce.name = vorn_intern(name, true);
     ce.info.internal.builtin_functions = methods;
     return ce;
 }
@@ -298,6 +298,12 @@ inline int add_property_string(vval* object, std::string_view name, std::string_
 }
 inline int add_property_resource(vval* object, std::string_view name, vorn_resource* resource) {
     return add_property_resource_ex(object, name.data(), name.size(), resource);
+}
+inline int add_property_vval(vval* object, std::string_view name, vval* value) {
+    return add_property_vval_ex(object, name.data(), name.size(), value);
+}
+inline void vorn_unset_property(vorn_class_entry* scope, vval* object, std::string_view name) {
+    vorn_unset_property(scope, object, name.data(), name.size());
 }
 inline int vorn_declare_property(vorn_class_entry* ce, std::string_view name, vval value, uint32_t flags) {
     return vorn_declare_property(ce, name.data(), name.size(), &value, flags);

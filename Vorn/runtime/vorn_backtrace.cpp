@@ -199,7 +199,7 @@ void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int li
 void vorn_print_backtrace_args(vorn_array* arguments) {
     bool first = true;
     for (vorn_hash_bucket& argument : vorn_each(arguments)) {
-        if (!std::exchange(first, false)) vorn_write(", ", 2);
+        if (!std::exchange(first, false)) vorn_write_text(", ");
         vorn_print_flat_vval_r(&argument.val);
     }
 }
@@ -234,6 +234,6 @@ void fn_debug_print_backtrace(vorn_execute_data* frame, vval*) {
         if (args.is_array()) vorn_print_backtrace_args(args.arr);
         vval_release(&args);
         if (entry.file) vorn_printf(") called at [%s:%d]\n", entry.file->bytes, static_cast<int>(entry.line));
-        else vorn_write(")\n", 2);
+        else vorn_write_text(")\n");
     }
 }

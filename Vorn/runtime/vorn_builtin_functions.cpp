@@ -416,9 +416,7 @@ void fn_gc_enabled(vorn_execute_data* frame, vval* return_value) {
 }
 void switch_gc(vorn_execute_data* frame, const char* value) {
     if (!read_args(frame)) return;
-    vorn_string* directive = vorn_string_init("vorn.enable_gc");
-    vorn_alter_ini_entry_chars(directive, value, 1, INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(directive);
+    vorn_ini_set("vorn.enable_gc", value);
 }
 void fn_gc_enable(vorn_execute_data* frame, vval*) { switch_gc(frame, "1"); }
 void fn_gc_disable(vorn_execute_data* frame, vval*) { switch_gc(frame, "0"); }

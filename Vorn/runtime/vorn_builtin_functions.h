@@ -8,6 +8,7 @@ enum vorn_backtrace_option : int { DEBUG_BACKTRACE_PROVIDE_OBJECT = 1, DEBUG_BAC
 extern "C" {
 extern vorn_module_entry vorn_builtin_module;
 
+// The engine calls this once as it starts, to register the module. It returns SUCCESS or FAILURE.
 int vorn_startup_builtin_functions();
 
 // These put an array into the result, which is the caller's: the calls that are running, or copies of a frame's
@@ -19,5 +20,6 @@ void vorn_collect_call_args(vorn_execute_data* frame, vval* result);
 void vorn_print_backtrace_args(vorn_array* arguments);
 }
 
-// Argument n, counted from 0, that a function was called with. Null or undefined when it has been unset since.
+// Returns the borrowed cell of argument n, counted from 0, of a call. It is null or undefined when the variable has
+// been unset since.
 vval* vorn_passed_argument(vorn_execute_data* frame, uint32_t n);

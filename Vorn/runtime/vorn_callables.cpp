@@ -278,7 +278,7 @@ bool resolution::refuse(const char* format, ...) {
 }
 
 vorn_string* joined_name(vorn_string* class_name, std::string_view method) {
-    return vorn_string_concat3(class_name->bytes, class_name->len, "::", 2, method.data(), method.size());
+    return vorn_string_concat(vorn_view(class_name), "::", method);
 }
 
 // Makes room for so many arguments, in place of the old ones.

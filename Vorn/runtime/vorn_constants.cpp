@@ -231,14 +231,12 @@ void vorn_register_standard_constants() {
         {"DEBUG_BACKTRACE_PROVIDE_OBJECT", DEBUG_BACKTRACE_PROVIDE_OBJECT},
         {"DEBUG_BACKTRACE_IGNORE_ARGS", DEBUG_BACKTRACE_IGNORE_ARGS},
     };
-    constexpr uint32_t plain = VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT;
-    constexpr uint32_t literal = VORN_CONST_PERSISTENT | VORN_CONST_COMPILE_TIME;
     vorn_register_constants(numbers, 0);
-    vorn_register_bool_constant("TRUE", 4, true, literal, 0);
-    vorn_register_bool_constant("FALSE", 5, false, literal, 0);
-    vorn_register_bool_constant("VORN_THREAD_SAFE", 16, false, plain, 0);
-    vorn_register_bool_constant("VORN_DEBUG_BUILD", 16, false, plain, 0);
-    vorn_register_null_constant("NULL", 4, literal, 0);
+    vorn_register_persistent_constant("TRUE", true, VORN_CONST_COMPILE_TIME, 0);
+    vorn_register_persistent_constant("FALSE", false, VORN_CONST_COMPILE_TIME, 0);
+    vorn_register_persistent_constant("VORN_THREAD_SAFE", false, VORN_CONST_CASE_SENSITIVE, 0);
+    vorn_register_persistent_constant("VORN_DEBUG_BUILD", false, VORN_CONST_CASE_SENSITIVE, 0);
+    vorn_register_persistent_constant("NULL", nullptr, VORN_CONST_COMPILE_TIME, 0);
 }
 
 vval* vorn_get_constant_str(const char* name, size_t length) {
@@ -279,17 +277,20 @@ int vorn_verify_const_access(const vorn_class_constant* constant, vorn_class_ent
 
 vval vorn_literal::cell() const {
     vval value{};
-    if (tag == VVAL_STRING) value.set_string(vorn_string_init_interned(text, std::strlen(text), true));
+    if (tag == VVAL_STRING) value.set_string(vorn_intern(text, true));
     else if (tag == VVAL_DOUBLE) value.set_double(number);
     else if (tag == VVAL_LONG) value.set_long(integer);
     else value.tag = tag;
     return value;
 }
 
+void vorn_register_persistent_constant(std::string_view name, vorn_literal value, uint32_t flags, int module_number) {
+    vorn_constant constant{value.cell(), vorn_intern(name, true)};
+    constant.set_flags(flags | VORN_CONST_PERSISTENT, module_number);
+    vorn_register_constant(&constant);
+}
+
 void vorn_register_constants(std::span<const vorn_constant_entry> table, int module_number) {
-    for (const auto& [name, value] : table) {
-        vorn_constant constant{value.cell(), vorn_string_init_interned(name, std::strlen(name), true)};
-        constant.set_flags(VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT, module_number);
-        vorn_register_constant(&constant);
-    }
+    for (const auto& [name, value] : table)
+        vorn_register_persistent_constant(name, value, VORN_CONST_CASE_SENSITIVE, module_number);
 }

@@ -89,3 +89,6 @@ struct vorn_constant_entry {
 
 // Registers them as case-sensitive and persistent. Names and texts are copied.
 void vorn_register_constants(std::span<const vorn_constant_entry> table, int module_number);
+
+// Registers one persistent constant, with further vorn_constant_flag of the caller's choice.
+void vorn_register_persistent_constant(std::string_view name, vorn_literal value, uint32_t flags, int module_number);

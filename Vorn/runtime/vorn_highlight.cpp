@@ -10,8 +10,6 @@ namespace {
 
 vorn_language_scanner_globals& scanner = language_scanner_globals;
 
-void write(std::string_view text) { vorn_write(text.data(), text.size()); }
-
 std::string_view token_text() { return {reinterpret_cast<char*>(scanner.yy_text), scanner.yy_leng}; }
 
 // Its value isn't needed here. Nor is an error of the scanner, which the callers clear at the end.
@@ -62,7 +60,7 @@ std::string_view as_html(char c) { // empty: as it is
 
 void vorn_html_putc(char c) {
     std::string_view html = as_html(c);
-    write(html.empty() ? std::string_view(&c, 1) : html);
+    vorn_write_text(html.empty() ? std::string_view(&c, 1) : html);
 }
 
 void vorn_html_puts(const char* text, size_t length) {
@@ -78,11 +76,11 @@ void vorn_html_puts(const char* text, size_t length) {
     for (const char* p = text; p < end; ++p) {
         std::string_view html = as_html(*p);
         if (html.empty()) continue;
-        if (plain < p) write({plain, p});
-        write(html);
+        if (plain < p) vorn_write_text({plain, p});
+        vorn_write_text(html);
         plain = p + 1;
     }
-    if (plain < end) write({plain, end});
+    if (plain < end) vorn_write_text({plain, end});
     _efree(filtered);
 }
 
@@ -113,7 +111,7 @@ void vorn_strip() {
     int before_data = 0;      // tokens left until the data behind `__halt_compiler();`
     auto put = [&](std::string_view text, bool is_blank) {
         if (text.empty()) return;
-        write(text);
+        vorn_write_text(text);
         last = text.back();
         blank = is_blank;
     };
@@ -132,7 +130,7 @@ void vorn_strip() {
         after_label = token == T_END_HEREDOC;
         if (token == T_HALT_COMPILER) before_data = 3;
         else if (before_data && --before_data == 0) {
-            write({reinterpret_cast<char*>(scanner.yy_cursor), reinterpret_cast<char*>(scanner.yy_limit)});
+            vorn_write_text({reinterpret_cast<char*>(scanner.yy_cursor), reinterpret_cast<char*>(scanner.yy_limit)});
             break;
         }
     }

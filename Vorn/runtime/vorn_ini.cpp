@@ -63,8 +63,6 @@ template <class Field> Field* field(void* mh_offset, void* mh_base) {
     return reinterpret_cast<Field*>(static_cast<char*>(mh_base) + reinterpret_cast<size_t>(mh_offset));
 }
 
-void write(std::string_view text) { vorn_write(text.data(), text.size()); }
-
 } // namespace
 
 extern "C" {
@@ -235,20 +233,20 @@ bool vorn_ini_parse_bool(vorn_string* value) {
 }
 
 void vorn_ini_boolean_displayer_cb(vorn_ini_entry* entry, int type) {
-    write(vorn_ini_parse_bool(shown_value(entry, type == VORN_INI_DISPLAY_ORIG)) ? "On" : "Off");
+    vorn_write_text(vorn_ini_parse_bool(shown_value(entry, type == VORN_INI_DISPLAY_ORIG)) ? "On" : "Off");
 }
 
 void vorn_ini_color_displayer_cb(vorn_ini_entry* entry, int type) {
     vorn_string* value = shown_value(entry, type == VORN_INI_DISPLAY_ORIG);
-    if (!value) write(vorn_uv.html_errors ? "<i>no value</i>" : "no value");
+    if (!value) vorn_write_text(vorn_uv.html_errors ? "<i>no value</i>" : "no value");
     else if (vorn_uv.html_errors) vorn_printf("<font style=\"color: %s\">%s</font>", value->bytes, value->bytes);
-    else write(vorn_view(value));
+    else vorn_write_text(vorn_view(value));
 }
 
 void display_link_numbers(vorn_ini_entry* entry, int type) {
     vorn_string* value = shown_value(entry, type == VORN_INI_DISPLAY_ORIG);
     if (!value) return;
-    if (static_cast<int>(strtol(value->bytes, nullptr, 10)) == -1) write("Unlimited");
+    if (static_cast<int>(strtol(value->bytes, nullptr, 10)) == -1) vorn_write_text("Unlimited");
     else vorn_printf("%s", value->bytes);
 }
 
@@ -280,4 +278,11 @@ VORN_INI_HANDLER(OnUpdateStringUnempty) {
     if (value && !*value->bytes) return FAILURE;
     return OnUpdateString(entry, value, mh_offset, mh_base, mh_extra, stage);
 }
+}
+
+bool vorn_ini_set(std::string_view name, std::string_view value) {
+    vorn_string* directive = vorn_string_init(name);
+    int result = vorn_alter_ini_entry_chars(directive, value.data(), value.size(), INI_USER, VORN_INI_STAGE_RUNTIME);
+    vorn_string_release(directive);
+    return result == SUCCESS;
 }

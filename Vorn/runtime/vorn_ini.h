@@ -139,6 +139,14 @@ int vorn_parse_ini_file(vorn_file_handle* file, bool startup, int mode, vorn_ini
 int vorn_parse_ini_string(const char* text, bool startup, int mode, vorn_ini_parser_cb callback, void* argument);
 }
 
+// These read the current value of a directive as their namesakes above do.
+inline int64_t vorn_ini_long(std::string_view name) { return vorn_ini_long(name.data(), name.size(), false); }
+inline double vorn_ini_double(std::string_view name) { return vorn_ini_double(name.data(), name.size(), false); }
+inline const char* vorn_ini_string(std::string_view name) { return vorn_ini_string(name.data(), name.size(), false); }
+
+// Changes a directive as ini_set() would. It returns false where vorn_alter_ini_entry fails.
+bool vorn_ini_set(std::string_view name, std::string_view value);
+
 // Rows of a directive table:
 //   ini_field<&basic_settings::user_agent>("user_agent", nullptr, INI_ALL, OnUpdateString, &settings)
 constexpr vorn_ini_entry_def ini_entry(const char* name, const char* value, int permission,

@@ -22,8 +22,13 @@ inline constexpr uint16_t VORN_INI_NUMBER = 1;
 extern "C" {
 extern vorn_ini_scanner_globals ini_scanner_globals;
 
+// These begin and end a scan. The text must be followed by a NUL; it and the file's name are borrowed until the end.
 void vorn_ini_scanner_start(const char* text, size_t length, const char* filename, int mode);
 void vorn_ini_scanner_end();
-int vorn_ini_scan_token(vval* value); // the next token; its string goes to the caller
+
+// Returns the next token. If that has a text, the cell gets it as a string that is the caller's.
+int vorn_ini_scan_token(vval* value);
+
+// Returns a string that is the caller's: persistent while the configuration is read at start-up, else request memory.
 vorn_string* vorn_ini_token_string(std::string_view text);
 }

@@ -120,7 +120,8 @@ void vorn_ini_scanner_start(const char* text, size_t length, const char* filenam
                .filename = filename,
                .lineno = 1,
                .mode = mode};
-    if (std::string_view(text, length).starts_with("\xEF\xBB\xBF")) scanner.cursor += 3;
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+    if (std::string_view(text, length).starts_with(byte_order_mark)) scanner.cursor += byte_order_mark.size();
     vorn_stack_init(&scanner.state_stack, sizeof(int));
 }
 

@@ -127,7 +127,10 @@ bool object_to_text(vval* value) {
 // Does the class fit? If not, the report, and null in its place.
 bool find_class(vval* value, vorn_class_entry** ce, vorn_class_entry* base, char** error) {
     convert_to_string(value);
-    if (executor_globals.exception) return *ce = nullptr, false;
+    if (executor_globals.exception) {
+        *ce = nullptr;
+        return false;
+    }
     *ce = vorn_lookup_class(value->str);
     if (*ce && (!base || instanceof_function(*ce, base))) return true;
     *ce = nullptr;
@@ -437,7 +440,10 @@ template <class T, bool (*convert)(vval*, T*)> bool take_scalar(destinations* to
     T* out = to->next<T>();
     bool* is_null = allow_null ? to->next<bool>() : nullptr;
     if (is_null) *is_null = value->is_null();
-    if (allow_null && value->is_null()) return *out = 0, true;
+    if (allow_null && value->is_null()) {
+        *out = 0;
+        return true;
+    }
     return vorn_parameter<T>{*out}.take(value) || convert(value, out);
 }
 

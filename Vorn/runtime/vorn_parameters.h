@@ -101,17 +101,31 @@ enum vorn_expected_type : int {
 
 extern "C" {
 
+// These read `count` arguments of the running function by a string of letters. They are for extensions; built-in code
+// uses read_args. Each letter takes the addresses of its variables: l and L (capped) an int64_t, d a double, b a bool,
+// s and p (path) bytes and a length, S and P a vorn_string*, h and H (or object) a vorn_array*, C a class, f a call
+// record and its cache, and a, A, o, O (followed by its class), r and z a vval*. Optional ones follow "|"; "!" allows
+// null, "/" separates an array, and "*" or "+" takes the rest. All results are borrowed from the arguments. They return
+// FAILURE after a warning or an exception; flags are vorn_parse_flag.
 int vorn_parse_parameters(uint32_t count, const char* spec, ...);
 int vorn_parse_parameters_ex(int flags, uint32_t count, const char* spec, ...);
 int vorn_parse_parameters_throw(uint32_t count, const char* spec, ...);
+
+// The same for one value. Reports speak of it as argument `number`.
 int vorn_parse_parameter(int flags, int number, vval* value, const char* spec, ...);
+
+// The same for a function that is also a method. The letters start with "O", which gets `object` if there is one, and
+// else the first argument.
 int vorn_parse_method_parameters(uint32_t count, vval* object, const char* spec, ...);
 int vorn_parse_method_parameters_ex(int flags, uint32_t count, vval* object, const char* spec, ...);
 
-// Single conversions: false when the value doesn't fit. "weak" is what code without strict types gets, "slow" asks
-// the caller's mode first.
+// Finds the class that the value names, which must descend from *ce unless that is null. With check_null, null gives
+// null. It returns false after a report.
+bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool check_null);
 
-bool vorn_parse_arg_class(vval* value, vorn_class_entry** ce, int number, bool check_null); // reports by itself
+// These convert one argument, and return false without a report when it does not fit. The weak forms convert as for
+// code without strict types; the slow forms ask for the caller's mode first. A string is converted in the cell, which
+// owns it.
 bool vorn_parse_arg_bool_weak(vval* value, bool* out);
 bool vorn_parse_arg_bool_slow(vval* value, bool* out);
 bool vorn_parse_arg_long_weak(vval* value, int64_t* out);
@@ -123,15 +137,20 @@ bool vorn_parse_arg_double_slow(vval* value, double* out);
 bool vorn_parse_arg_str_weak(vval* value, vorn_string** out);
 bool vorn_parse_arg_str_slow(vval* value, vorn_string** out);
 
+// These fetch the first `count` arguments of the running function: as borrowed values into the cells, or as copies
+// appended to the array. They fail silently when there are fewer.
 int _vorn_get_parameters_array_ex(uint32_t count, vval* cells);
 int vorn_copy_parameters_array(uint32_t count, vval* array);
+
+// These return the static name of a type as messages about parameters have it, such as "int".
 const char* vorn_get_type_by_const(int type);
-const char* vorn_vval_type_name(const vval* value); // as messages about parameters have it: "int"
-vorn_string* vorn_vval_get_type(const vval* value); // as scripts see it: "integer"; null for internal tags
+const char* vorn_vval_type_name(const vval* value);
 
-// Reports about the running function's arguments: warnings, exceptions where the caller uses strict types. Those
-// named ..._exception always throw. A maximum of -1 is none.
+// Returns the interned name that gettype() gives, such as "integer", or null for a tag that scripts never see.
+vorn_string* vorn_vval_get_type(const vval* value);
 
+// These report wrong arguments of the running function: by a warning, or by an exception where the caller uses strict
+// types. Those named …_exception always throw. A maximum of -1 means that there is none.
 void vorn_wrong_param_count();
 void vorn_wrong_parameters_none_error();
 void vorn_wrong_parameters_none_exception();
@@ -141,13 +160,15 @@ void vorn_wrong_parameter_type_error(int number, int expected, vval* value);
 void vorn_wrong_parameter_type_exception(int number, int expected, vval* value);
 void vorn_wrong_parameter_class_error(int number, const char* name, vval* value);
 void vorn_wrong_parameter_class_exception(int number, const char* name, vval* value);
-void vorn_wrong_callback_error(int number, char* error); // these free the text
+
+// These report a callback in the same way, the last as deprecated. They free the error text.
+void vorn_wrong_callback_error(int number, char* error);
 void vorn_wrong_callback_exception(int number, char* error);
 void vorn_wrong_callback_deprecated(int number, char* error);
 }
 
 // An argument for a call from native code that stands for the cell. Where the parameter is taken by value, the callee
-// gets the cell's holder and the cell becomes null. Either way the caller releases the cell afterwards.
+// takes over the cell's value, leaving null. Either way the caller releases the cell afterwards.
 inline vval vorn_moved_argument(vval* cell) {
     vval argument;
     argument.set_indirect(cell);
@@ -186,11 +207,14 @@ template <class T> struct vorn_converted {
     T value;
     bool ok;
 };
+
+// These are the slow paths of read_args. When the argument does not fit, they report that as the place's flags say and
+// return null or false. What they return is borrowed from the argument.
 vorn_converted<int64_t> vorn_convert_arg_long(vval* arg, vorn_arg_place place);
 vorn_converted<int64_t> vorn_convert_arg_long_cap(vval* arg, vorn_arg_place place);
 vorn_converted<double> vorn_convert_arg_double(vval* arg, vorn_arg_place place);
 vorn_converted<bool> vorn_convert_arg_bool(vval* arg, vorn_arg_place place);
-vorn_string* vorn_convert_arg_string(vval* arg, vorn_arg_place place); // these are null when the argument doesn't fit
+vorn_string* vorn_convert_arg_string(vval* arg, vorn_arg_place place);
 vorn_string* vorn_convert_arg_path(vval* arg, vorn_arg_place place);
 vorn_class_entry* vorn_convert_arg_class(vval* arg, vorn_arg_place place, vorn_class_entry* base);
 vorn_object* vorn_convert_arg_object_of(vval* arg, vorn_arg_place place, const vorn_class_entry* ce);
@@ -220,6 +244,7 @@ template <class T> struct vorn_parameter {
                   "there are (int64_t for integers, vorn_string* or std::string_view for text)");
 };
 
+// Stores a conversion's value if it has succeeded, and tells whether it has.
 template <class T> inline bool vorn_store_arg(vorn_converted<T> answer, T& to) {
     if (answer.ok) to = answer.value;
     return answer.ok;
@@ -452,6 +477,7 @@ template <class T> VORN_INLINE auto vorn_parameter_of(T& variable) {
 
 inline constexpr vorn_optional_mark OPTIONAL{};
 
+// These make the marks that the top of this file explains.
 template <class T> VORN_INLINE auto or_null(T&& parameter) {
     using Parameter = decltype(vorn_parameter_of(parameter));
     if constexpr (std::same_as<Parameter, vorn_parameter<vval*>>) {
@@ -519,6 +545,8 @@ struct vorn_parameter_counts {
         if (rests) max = -1;
     }
 };
+
+// Counts the parameters, and refuses at compile time a list that makes no sense.
 template <class... To> constexpr vorn_parameter_counts vorn_count_parameters() {
     constexpr vorn_parameter_counts counts{vorn_parameter_counts::kind_of<std::remove_cvref_t<To>>()...};
     static_assert(counts.marks <= 1, "read_args: OPTIONAL stands once, before the first optional parameter");
@@ -577,6 +605,7 @@ template <int Flags> struct vorn_arg_reader {
     }
 };
 
+// The common body of the three forms below.
 template <int Flags, class... To> VORN_INLINE bool vorn_read_args(vorn_execute_data* frame, To&... to) {
     constexpr vorn_parameter_counts counts = vorn_count_parameters<To...>();
     int count = static_cast<int>(frame->num_args());

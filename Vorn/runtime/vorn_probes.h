@@ -17,10 +17,11 @@ extern "C" {
 KIV_PROBES(KIV_PROBE_SEMAPHORE)
 #undef KIV_PROBE_SEMAPHORE
 
+// These fire the probe of the same name. The texts stay the caller's.
 void vorn_probe_request_startup(const char* path, const char* uri, const char* method);
 void vorn_probe_request_shutdown(const char* path, const char* uri, const char* method);
 void vorn_probe_error(const char* message, const char* filename, uint32_t lineno);
-void vorn_probe_exception_thrown(const char* class_name); // null: none
+void vorn_probe_exception_thrown(const char* class_name);
 void vorn_probe_exception_caught(const char* class_name);
 
 // Put in place of the compiler's and the executor's own at engine start when USE_VORN_DTRACE asks for it.

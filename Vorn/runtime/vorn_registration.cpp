@@ -79,7 +79,7 @@ void intern_types(vorn_internal_function* function) {
         if (!type.is_class()) continue;
         bool allows_null;
         std::string_view name = class_name_of(type, &allows_null);
-        type = vorn_type::of_class(vorn_string_init_interned(name.data(), name.size(), true), allows_null);
+        type = vorn_type::of_class(vorn_intern(name, true), allows_null);
     }
     function->arg_info = own + 1;
 }
@@ -115,7 +115,7 @@ struct registration {
     vorn_internal_function describe(const vorn_function_entry& entry) const {
         vorn_internal_function function{};
         function.type = VORN_INTERNAL_FUNCTION;
-        function.name = vorn_string_init_interned(entry.name, std::strlen(entry.name), true);
+        function.name = vorn_intern(entry.name, true);
         function.scope = scope;
         function.handler = entry.handler;
         function.module = executor_globals.current_module;

@@ -55,6 +55,8 @@ void vorn_signal_renew(int signo, void (*handler)(int));
 // A shared object is being loaded, whose code may change signals at any time: from now on each request asks the system.
 void vorn_signal_expect_foreign_code();
 
+// These enclose a critical section, and may nest. The handler of a signal that came meanwhile runs when the outermost
+// ends.
 inline void vorn_block_interruptions() { signal_globals.depth = signal_globals.depth + 1; }
 inline void vorn_unblock_interruptions() {
     signal_globals.depth = signal_globals.depth - 1;

@@ -248,7 +248,9 @@ enum vorn_include_kind : int {
     INCLUDE_REQUIRE = 8,
     INCLUDE_REQUIRE_ONCE = 16,
 };
-constexpr const char* vorn_include_word(int kind) { // null: no script says it
+
+// Returns the keyword for this kind of inclusion, or null for a kind that no script can write.
+constexpr const char* vorn_include_word(int kind) {
     switch (kind) {
     case INCLUDE_EVAL: return "eval";
     case INCLUDE_INCLUDE: return "include";
@@ -260,6 +262,7 @@ constexpr const char* vorn_include_word(int kind) { // null: no script says it
 }
 
 extern "C" {
-const char* vorn_get_opcode_name(uint8_t opcode); // null above 198
-uint32_t vorn_get_opcode_flags(uint8_t opcode);   // 0 above 198
+// These return the static name and the flags of an opcode; for a number above 198, null and 0.
+const char* vorn_get_opcode_name(uint8_t opcode);
+uint32_t vorn_get_opcode_flags(uint8_t opcode);
 }

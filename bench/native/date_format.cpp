@@ -25,7 +25,7 @@ void date_format(benchmark::State& state, std::string_view format) {
     date_globals.directive_zone = zone;
     int64_t offset = 0;
     for (auto _ : state) {
-        vorn_string* text = kiv_format_date(format.data(), format.size(), some_epoch + offset, 1);
+        vorn_string* text = kiv_format_date(format, some_epoch + offset, 1);
         benchmark::DoNotOptimize(text);
         vorn_string_release(text);
         offset = (offset + step) % span;

@@ -67,10 +67,10 @@ const struct {
 
 const bool registered = [] {
     for (size_t i = 0; i < kiv_hash_algorithm_count; i++) {
-        auto [name, ops] = kiv_hash_algorithms[i];
+        const char* name = kiv_hash_algorithms[i].name;
         auto library =
             std::find_if(std::begin(libraries), std::end(libraries), [&](auto& l) { return l.name == name; });
-        benchmark::RegisterBenchmark((std::string("hash/") + name).c_str(), hash, ops,
+        benchmark::RegisterBenchmark((std::string("hash/") + name).c_str(), hash, kiv_hash_algorithms[i].ops,
                                      library == std::end(libraries) ? nullptr : library->run)
             ->UseManualTime()
             ->Unit(benchmark::kMillisecond);

@@ -13,9 +13,7 @@ vorn_class_entry* point() {
 struct property {
     vval name{};
     void* cache[2]{};
-    explicit property(std::string_view text) {
-        name.set_interned(vorn_string_init_interned(text.data(), text.size(), false));
-    }
+    explicit property(std::string_view text) { name.set_interned(vorn_intern(text, false)); }
 };
 
 void create_object(benchmark::State& state) {

@@ -147,8 +147,8 @@ struct date_formatter {
         case 'S': return text(ordinal_suffix(t->day));
         case 'w': return number(weekday(t));
         case 'z': return number(datelib_year_day(t->year, t->month, t->day));
-        case 'W': return find_week(), two_digits(week);
-        case 'o': return find_week(), number(week_year);
+        case 'W': find_week(); return two_digits(week);
+        case 'o': find_week(); return number(week_year);
         case 'F': return text(date_month_names[t->month]);
         case 'm': return two_digits(t->month);
         case 'M': return short_name(date_month_names[t->month]);
@@ -194,7 +194,7 @@ void format_function(vorn_execute_data* frame, vval* return_value, bool local) {
     std::string_view format;
     int64_t epoch = frame->num_args() > 1 ? 0 : kiv_time();
     if (!read_args(frame, format, OPTIONAL, epoch)) return return_value->set_false();
-    return_value->set_string(kiv_format_date(format.data(), format.size(), epoch, local));
+    return_value->set_string(kiv_format_date(format, epoch, local));
 }
 
 } // namespace

@@ -75,11 +75,10 @@ template <class... To> const timezone_object* read_zone(vorn_execute_data* frame
 }
 
 void add_transition(vval* list, const datelib_timezone_info* rules, const datelib_local_type& type, int64_t epoch) {
-    constexpr std::string_view format = "Y-m-d\\TH:i:sO";
     vval element;
     array_init(&element);
     add_assoc_long(&element, "ts", epoch);
-    add_assoc_str(&element, "time", kiv_format_date(format.data(), format.size(), epoch, false));
+    add_assoc_str(&element, "time", kiv_format_date("Y-m-d\\TH:i:sO", epoch, false));
     add_assoc_long(&element, "offset", type.utc_offset);
     add_assoc_bool(&element, "isdst", type.is_dst);
     add_assoc_string(&element, "abbr", rules->abbr_text + type.abbr_index);

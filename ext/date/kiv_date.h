@@ -17,8 +17,12 @@ extern "C" {
 
 extern kiv_date_globals date_globals;
 
-int32_t kiv_idate(char character, int64_t epoch, int gmt); // -1: no such character
-int64_t kiv_parse_date(const char* text);                  // -1: it isn't a date
+// Returns the number that idate() gives for this format character, in the default zone or in UTC; -1 for an unknown
+// character.
+int32_t kiv_idate(char character, int64_t epoch, int gmt);
+
+// Returns the seconds since 1970 that a date text stands for, or -1, without a report, when it is no date.
+int64_t kiv_parse_date(const char* text);
 
 // The rules of the default zone, which belong to the module and last as long as the request. Ends the request when they
 // can't be read.
@@ -27,6 +31,7 @@ datelib_timezone_info* get_timezone_info();
 // Replaces the machine's zones by a newer database, which stays the caller's and must last.
 void kiv_date_set_tzdb(const datelib_zone_database* database);
 
+// These return the module's classes, which the class table owns.
 vorn_class_entry* kiv_date_get_date_ce();
 vorn_class_entry* kiv_date_get_immutable_ce();
 vorn_class_entry* kiv_date_get_interface_ce();

@@ -7,17 +7,15 @@
 
 namespace {
 
-double setting(std::string_view directive) { return vorn_ini_double(directive.data(), directive.size(), 0); }
-
 void date_sun_common(vorn_execute_data* frame, vval* return_value, bool is_sunset) {
     int64_t epoch, format = SUNFUNCS_RET_STRING;
     double latitude, longitude, zenith, gmt_offset;
     return_value->set_false();
     if (!read_args(frame, epoch, OPTIONAL, format, latitude, longitude, zenith, gmt_offset)) return;
     const uint32_t count = frame->num_args();
-    if (count < 3) latitude = setting("date.default_latitude");
-    if (count < 4) longitude = setting("date.default_longitude");
-    if (count < 5) zenith = setting(is_sunset ? "date.sunset_zenith" : "date.sunrise_zenith");
+    if (count < 3) latitude = vorn_ini_double("date.default_latitude");
+    if (count < 4) longitude = vorn_ini_double("date.default_longitude");
+    if (count < 5) zenith = vorn_ini_double(is_sunset ? "date.sunset_zenith" : "date.sunrise_zenith");
     if (format < SUNFUNCS_RET_TIMESTAMP || format > SUNFUNCS_RET_DOUBLE)
         return kiv_warn("Wrong return format given, pick one of SUNFUNCS_RET_TIMESTAMP, SUNFUNCS_RET_STRING "
                         "or SUNFUNCS_RET_DOUBLE");

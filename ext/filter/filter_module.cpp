@@ -103,8 +103,7 @@ vval* kiv_filter_input_source(int64_t source) {
     int index = array_index_of(source);
     if (index < 0) return nullptr;
     if (source == INPUT_SERVER || source == INPUT_ENV) {
-        std::string_view name = source == INPUT_ENV ? "_ENV" : "_SERVER";
-        vorn_is_auto_global_str(name.data(), name.size());
+        vorn_is_auto_global(source == INPUT_ENV ? "_ENV" : "_SERVER");
         if (has_default_filter()) complete_raw_array(index);
     }
     vval* variables = has_default_filter() ? &filter_globals.raw[index] : &core_globals.http_globals[index];

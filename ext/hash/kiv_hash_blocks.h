@@ -17,22 +17,22 @@ template <int N, class Body> [[gnu::always_inline]] inline void kiv_hash_unroll(
     (std::make_integer_sequence<int, N>());
 }
 
+// Reverses the bytes of a word of 32 or 64 bits.
 template <class Word> constexpr Word kiv_hash_swap_bytes(Word word) {
     if constexpr (sizeof(Word) == 8) return __builtin_bswap64(word);
     else return __builtin_bswap32(word);
 }
 
+// These read and write a word in the given byte order, at an address that need not be aligned.
 template <class Word> inline Word kiv_hash_load(const unsigned char* bytes, std::endian order) {
     Word word;
     memcpy(&word, bytes, sizeof word);
     return order == std::endian::native ? word : kiv_hash_swap_bytes(word);
 }
-
 template <class Word> inline void kiv_hash_store(unsigned char* bytes, Word word, std::endian order) {
     if (order != std::endian::native) word = kiv_hash_swap_bytes(word);
     memcpy(bytes, &word, sizeof word);
 }
-
 template <class Word> inline Word kiv_hash_load_le(const unsigned char* b) {
     return kiv_hash_load<Word>(b, std::endian::little);
 }

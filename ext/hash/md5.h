@@ -1,3 +1,4 @@
+// The MD5 digest. The context lies in the caller's memory; nothing is allocated, and nothing fails.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,7 @@ struct kiv_md5_context {
 };
 static_assert(sizeof(kiv_md5_context) == 152);
 
+// The first starts a digest, and the second adds bytes to it as often as needed.
 void KIV_MD5Init(kiv_md5_context* context);
 void KIV_MD5Update(kiv_md5_context* context, const void* bytes, uint64_t size);
 // Writes 16 bytes and wipes the context.

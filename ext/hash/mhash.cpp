@@ -67,8 +67,7 @@ const kiv_hash_ops* find_ops(int64_t id) {
 void kiv_hash_register_mhash_constants(int module_number) {
     for (int64_t id = 0; id <= highest_id; ++id) {
         if (const char* name = kiv_mhash_ids[id].constant) {
-            vorn_register_long_constant(name, std::strlen(name), id, VORN_CONST_CASE_SENSITIVE | VORN_CONST_PERSISTENT,
-                                        module_number);
+            vorn_register_persistent_constant(name, id, VORN_CONST_CASE_SENSITIVE, module_number);
         }
     }
 }

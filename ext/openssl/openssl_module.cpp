@@ -77,7 +77,6 @@ void start_library() {
 }
 
 void fn_get_cert_locations(vorn_execute_data*, vval* return_value) {
-    auto directive = [](std::string_view name) { return vorn_ini_string(name.data(), name.size(), false); };
     array_init(return_value);
     add_assoc_string(return_value, "default_cert_file", X509_get_default_cert_file());
     add_assoc_string(return_value, "default_cert_file_env", X509_get_default_cert_file_env());
@@ -85,8 +84,8 @@ void fn_get_cert_locations(vorn_execute_data*, vval* return_value) {
     add_assoc_string(return_value, "default_cert_dir_env", X509_get_default_cert_dir_env());
     add_assoc_string(return_value, "default_private_dir", X509_get_default_private_dir());
     add_assoc_string(return_value, "default_default_cert_area", X509_get_default_cert_area());
-    add_assoc_string(return_value, "ini_cafile", directive("openssl.cafile"));
-    add_assoc_string(return_value, "ini_capath", directive("openssl.capath"));
+    add_assoc_string(return_value, "ini_cafile", vorn_ini_string("openssl.cafile"));
+    add_assoc_string(return_value, "ini_capath", vorn_ini_string("openssl.capath"));
 }
 
 void fn_error_string(vorn_execute_data* frame, vval* return_value) {

@@ -140,8 +140,7 @@ X509* read_cert(BIO* bio) {
 // How many certificates of the stream's text were added.
 int trust_certs_of(kiv_stream* file, X509_STORE* store) {
     auto is_line = [](string_view line, string_view text) {
-        if (!line.starts_with(text)) return false;
-        line.remove_prefix(text.size());
+        if (!vorn_take_prefix(line, text)) return false;
         return line.empty() || line == "\n" || line == "\r\n";
     };
     int count = 0;
@@ -277,7 +276,7 @@ void tls_builder::set_flags() const {
 // Null when neither is set.
 const char* tls_builder::ca_location(const char* option, string_view directive) const {
     if (const auto given = text(option)) return c_path(*given);
-    const char* setting = vorn_ini_string(directive.data(), directive.size(), false);
+    const char* setting = vorn_ini_string(directive);
     return setting && *setting ? setting : nullptr;
 }
 

@@ -61,36 +61,50 @@ extern "C" {
 
 extern kiv_pcre_globals pcre_globals;
 
-// The pattern "/…/modifiers", or null after a warning. Hold it while script code may run: that may compile others,
-// which drive it out of the cache.
+// These compile a pattern "/…/modifiers" or find it in the cache, which owns the entry. They return null after a
+// warning.
 pcre_cache_entry* pcre_get_compiled_regex_cache(vorn_string* regex);
 pcre_cache_entry* pcre_get_compiled_regex_cache_ex(vorn_string* regex, bool locale_aware);
+
+// Hold an entry with these while script code may run: that may compile other patterns, which drive it out of the cache.
 void kiv_pcre_pce_incref(pcre_cache_entry* entry);
 void kiv_pcre_pce_decref(pcre_cache_entry* entry);
+
+// Returns the compiled pattern, which the entry owns.
 pcre2_code* kiv_pcre_pce_re(pcre_cache_entry* entry);
 
-// For those who call pcre2_match themselves. The options are those to match with.
+// For those who call pcre2_match themselves: these return the cache's compiled pattern and the options to match with,
+// or null after a warning.
 pcre2_code* pcre_get_compiled_regex(vorn_string* regex, uint32_t* capture_count, uint32_t* options);
 pcre2_code* pcre_get_compiled_regex_ex(vorn_string* regex, uint32_t* capture_count, uint32_t* preg_options,
                                        uint32_t* compile_options);
+
+// These return the module's own contexts, which the caller must not free.
 pcre2_general_context* kiv_pcre_gctx();
 pcre2_compile_context* kiv_pcre_cctx();
 pcre2_match_context* kiv_pcre_mctx();
-pcre2_match_data* kiv_pcre_create_match_data(uint32_t capture_count, pcre2_code* re); // a count of 0: ask the pattern
+
+// Returns room for the groups of one match; with a count of 0 the pattern is asked. It may be the module's shared
+// block, so give it back only through kiv_pcre_free_match_data.
+pcre2_match_data* kiv_pcre_create_match_data(uint32_t capture_count, pcre2_code* re);
 void kiv_pcre_free_match_data(pcre2_match_data* data);
-void kiv_pcre_exec_error(int result); // sets the error code
+
+// Sets what preg_last_error() reports from a failed result of pcre2_match.
+void kiv_pcre_exec_error(int result);
 
 // The number of matches, false after an error, null for wrong flags. matches may be null.
 void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject, size_t length, vval* return_value, vval* matches,
                          bool global, bool use_flags, int64_t flags, int64_t start_offset);
 
-// A new string, the subject itself when nothing was replaced, or null after an error. The subject as a string and the
-// count, which is added to, may be null.
+// These return a string that is the caller's, which is the subject with its count raised when nothing was replaced, or
+// null after an error. The subject as a string may be null, and so may the count, which is added to.
 vorn_string* kiv_pcre_replace_impl(pcre_cache_entry* entry, vorn_string* subject, const char* bytes, size_t length,
                                    vorn_string* replacement, int64_t limit, int64_t* count);
 vorn_string* kiv_pcre_replace(vorn_string* regex, vorn_string* subject, const char* bytes, size_t length,
                               vorn_string* replacement, int64_t limit, int64_t* count);
 
+// These put the array that preg_split() or preg_grep() returns into return_value, which is the caller's. When matching
+// fails, the first gives false and the second what it had found by then; the error code tells why.
 void kiv_pcre_split_impl(pcre_cache_entry* entry, vorn_string* subject, vval* return_value, int64_t limit,
                          int64_t flags);
 void kiv_pcre_grep_impl(pcre_cache_entry* entry, vorn_array* input, vval* return_value, int64_t flags);

@@ -231,7 +231,7 @@ vorn_string** kiv_pcre_subpattern_names(const pcre_cache_entry* entry) {
     auto* names = static_cast<vorn_string**>(_ecalloc(entry->capture_count + 1, sizeof(vorn_string*)));
     for (uint32_t i = 0; i < entry->name_count; ++i, row += row_size) {
         auto* name = reinterpret_cast<const char*>(row + 2);
-        names[row[0] << 8 | row[1]] = vorn_string_init_interned(name, std::strlen(name), false);
+        names[row[0] << 8 | row[1]] = vorn_intern(name, false);
     }
     return names;
 }

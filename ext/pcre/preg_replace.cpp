@@ -204,7 +204,8 @@ struct held_callable {
         object = call.cache.object;
         if (object) ++object->gc.refcount;
     }
-    void warn(const char* format) {
+    // The format has one "%s", for the name of what could not be called.
+    void warn_with_name(const char* format) {
         vorn_string* name = vorn_get_callable_name(&value);
         kiv_warn(format, name->bytes);
         vorn_string_release(name);
@@ -230,7 +231,7 @@ bool replace_by(const pcre_element& element, vval* subject, replacement* r) {
         vval result = replace_in_subjects(&pattern, subject, r);
         vval_replace(subject, &result);
     } else {
-        callback.warn("'%s' is not a valid callback");
+        callback.warn_with_name("'%s' is not a valid callback");
     }
     callback.release();
     return callback.is_callable && !subject->is_null() && !executor_globals.exception;
@@ -276,7 +277,7 @@ void fn_preg_replace_callback(vorn_execute_data* frame, vval* return_value) {
         vval_move(return_value, &result);
         r.report(count);
     } else {
-        callback.warn("Requires argument 2, '%s', to be a valid callback");
+        callback.warn_with_name("Requires argument 2, '%s', to be a valid callback");
         return_value->set_string(vval_get_string(subject));
     }
     callback.release();

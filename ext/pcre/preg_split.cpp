@@ -114,7 +114,7 @@ void fn_preg_quote(vorn_execute_data* frame, vval* return_value) {
     char* to = quoted->bytes;
     for (char c : vorn_view(text)) {
         if (!c) {
-            to = std::copy_n("\\000", 4, to);
+            to = std::ranges::copy(std::string_view("\\000"), to).out;
             continue;
         }
         if (escaped_size(c) > 1) *to++ = '\\';

@@ -51,9 +51,8 @@ void remove_headers_starting_with(string_view start) {
 void add_date_header(const char* name, time_t time) {
     smart_str line{};
     smart_str_append_printf(&line, "%s: ", name);
-    constexpr string_view format = "D, d M Y H:i:s \\G\\M\\T";
     if (tm parts; gmtime_r(&time, &parts))
-        append_and_release(&line, kiv_format_date(format.data(), format.size(), time, 0));
+        append_and_release(&line, kiv_format_date("D, d M Y H:i:s \\G\\M\\T", time, false));
     add_header(vorn_view(line.s));
     smart_str_free(&line);
 }
@@ -182,9 +181,8 @@ int ks_send_cookie() {
     remove_headers_starting_with(vorn_view(line.s));
     append_and_release(&line, kiv_url_encode(g.id->bytes, g.id->len));
     if (int64_t end; g.cookie_lifetime > 0 && !__builtin_add_overflow(kiv_time(), g.cookie_lifetime, &end)) {
-        constexpr string_view format = "D, d-M-Y H:i:s T";
         smart_str_append(&line, "; expires=");
-        append_and_release(&line, kiv_format_date(format.data(), format.size(), end, 0));
+        append_and_release(&line, kiv_format_date("D, d-M-Y H:i:s T", end, false));
         smart_str_append_printf(&line, "; Max-Age=%ld", g.cookie_lifetime);
     }
     append_attribute(&line, "; path=", g.cookie_path);

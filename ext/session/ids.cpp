@@ -35,8 +35,7 @@ bool take_id_from(string_view variable) {
 
 // Empty when the server gave none. _SERVER is filled now if the script hasn't named it.
 string_view server_variable(string_view name) {
-    constexpr string_view server = "_SERVER";
-    vorn_is_auto_global_str(server.data(), server.size());
+    vorn_is_auto_global("_SERVER");
     const vval& variables = core_globals.http_globals[TRACK_VARS_SERVER];
     const vval* value = variables.is_array() ? vorn_hash_str_find(variables.arr, name) : nullptr;
     return value && value->is_string() ? vorn_view(value->str) : string_view{};

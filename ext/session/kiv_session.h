@@ -110,16 +110,23 @@ extern vorn_class_entry* kiv_session_id_iface_entry;
 extern vorn_class_entry* kiv_session_update_timestamp_iface_entry;
 extern vorn_class_entry* kiv_session_class_entry;
 
-// The records and names must last as long as the process. Each registry has room for 32, the built-in ones among them.
+// These add a save handler or a format, and return FAILURE when the registry, which has room for 32, is full. The
+// records and names must last as long as the process.
 int kiv_session_register_module(const ks_module* module);
 int kiv_session_register_serializer(const char* name, vorn_string* (*encode)(), int (*decode)(const char*, size_t));
-// Case doesn't matter. Null when there is none of this name.
+
+// These return the registered record of this name in any case, or null when there is none.
 const ks_module* _kiv_find_ks_module(const char* name);
 const ks_serializer* _kiv_find_ks_serializer(const char* name);
 
+// Finds or makes the id, reads the stored data and sends the headers; a script's save handler may run. It returns
+// FAILURE when a session is active already or one of these steps fails.
 int kiv_session_start();
 // Ends the active session, with or without storing it. It fails only when none is active; a failed write is a warning.
 int kiv_session_flush(int write);
+
+// Ends the active session and has the handler delete its data. It returns FAILURE when none is active or the handler
+// fails.
 int kiv_session_destroy();
 
 // The element stays the array's. Null when it is absent, or when there is no session array.

@@ -10,9 +10,8 @@ namespace {
 
 kiv_session_globals& g = ks_globals;
 
-const char* directive_text(string_view name) { return vorn_ini_string(name.data(), name.size(), 0); }
-const char* handler_name() { return directive_text("session.save_handler"); }
-const char* serializer_name() { return directive_text("session.serialize_handler"); }
+const char* handler_name() { return vorn_ini_string("session.save_handler"); }
+const char* serializer_name() { return vorn_ini_string("session.serialize_handler"); }
 
 // A module may have registered them after the directives were read. False when one is still missing.
 bool find_handler_and_serializer() {

@@ -40,8 +40,7 @@ int start_module(int type, int module_number) {
         {"KIV_SESSION_NONE", KIV_SESSION_NONE},
         {"KIV_SESSION_ACTIVE", KIV_SESSION_ACTIVE},
     };
-    constexpr std::string_view variable = "_SESSION";
-    vorn_register_auto_global(vorn_string_init_interned(variable.data(), variable.size(), true), false, nullptr);
+    vorn_register_auto_global(vorn_intern("_SESSION", true), false, nullptr);
     ks_globals.module_number = module_number;
     for (const vorn_function_entry* functions : {ks_directive_functions, ks_id_functions, ks_serializer_functions,
                                                  ks_cookie_functions, ks_user_handler_functions})

@@ -231,8 +231,7 @@ void fn_skl_autoload(vorn_execute_data* frame, vval* return_value) {
     for (bool found = false; !found && !rest.empty() && !executor_globals.exception;) {
         std::string_view extension = rest.substr(0, rest.find(','));
         rest.remove_prefix(std::min(extension.size() + 1, rest.size()));
-        vorn_string* name = vorn_string_concat3(lower_name->bytes, std::strlen(lower_name->bytes), extension.data(),
-                                                extension.size(), "", 0);
+        vorn_string* name = vorn_string_concat(lower_name->bytes, extension);
         std::replace(name->bytes, name->bytes + name->len, '\\', '/');
         found = include_class_file(name) && is_loaded(lower_name);
         vorn_string_release(name);

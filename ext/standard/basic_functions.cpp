@@ -219,13 +219,9 @@ constexpr vorn_module_dep dependencies[] = {{"session", nullptr, nullptr, MODULE
 void fn_set_time_limit(vorn_execute_data* frame, vval* return_value) {
     int64_t seconds;
     if (!read_args(frame, seconds)) return;
-    constexpr std::string_view name = "max_execution_time";
     char text[24];
-    int length = std::snprintf(text, sizeof text, "%ld", seconds);
-    vorn_string* directive = vorn_string_init(name);
-    return_value->set_bool(vorn_alter_ini_entry_chars_ex(directive, text, static_cast<size_t>(length), INI_USER,
-                                                         VORN_INI_STAGE_RUNTIME, false) == SUCCESS);
-    vorn_string_release(directive);
+    std::snprintf(text, sizeof text, "%ld", seconds);
+    return_value->set_bool(vorn_ini_set("max_execution_time", text));
 }
 
 } // namespace

@@ -44,7 +44,9 @@ struct kiv_putenv_entry {
     char* key;
     size_t key_length;
 };
-void kiv_putenv_destructor(vval* value); // puts it back
+
+// The destructor of the table of such entries: it gives the variable back the value that it had before.
+void kiv_putenv_destructor(vval* value);
 
 struct kiv_basic_globals {
     vorn_array* shutdown_functions; // null until the first registration of a request

@@ -131,8 +131,7 @@ bool is_too_late(const vorn_ini_entry* entry, int stage) {
 VORN_INI_HANDLER(OnUpdate_zlib_output_compression) {
     if (!value) return FAILURE;
     int size = vorn_string_equals_ci(value, "on") ? 1 : vorn_atoi(value->bytes, value->len);
-    constexpr string_view other_name = "output_handler";
-    const char* other = vorn_ini_string(other_name.data(), other_name.size(), false);
+    const char* other = vorn_ini_string("output_handler");
     if (size && other && *other) {
         kiv_error_docref0("ref.outcontrol", E_WARNING,
                           "Cannot use both zlib.output_compression and output_handler together!!");

@@ -38,8 +38,10 @@ const char* read_media(std::string_view media, vval* meta) {
 
 kiv_stream* open_data_url(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options, vorn_string**,
                           kiv_stream_context*) {
-    if (!std::string_view{path}.starts_with("data:")) return nullptr;
-    path += std::strncmp(path + 5, "//", 2) == 0 ? 7 : 5;
+    std::string_view url = path;
+    if (!vorn_take_prefix(url, "data:")) return nullptr;
+    vorn_take_prefix(url, "//");
+    path = url.data();
     const char* comma = std::strchr(path, ',');
     if (!comma) {
         kiv_stream_wrapper_log_error(wrapper, options, "rfc2397: no comma in URL");

@@ -113,7 +113,7 @@ void kiv_stream_release_filters(kiv_stream_filter_chain* chain) {
 extern "C" {
 
 int kiv_stream_filter_register_factory(const char* name, const kiv_stream_filter_factory* factory) {
-    vorn_string* key = vorn_string_init_interned(name, std::strlen(name), true);
+    vorn_string* key = vorn_intern(name, true);
     return vorn_hash_add_ptr(&filter_factories, key, const_cast<kiv_stream_filter_factory*>(factory)) ? SUCCESS
                                                                                                       : FAILURE;
 }
@@ -146,7 +146,7 @@ kiv_stream_filter* kiv_stream_filter_create(const char* name, vval* params, uint
         auto* dot = static_cast<char*>(memrchr(pattern, '.', length));
         if (!dot) break;
         length = static_cast<size_t>(dot - pattern);
-        std::memcpy(dot, ".*", 3);
+        std::strcpy(dot, ".*");
     }
     _efree(pattern);
     if (!filter)

@@ -58,6 +58,8 @@ int kiv_get_uid_by_name(const char* name, uid_t* uid);
 int kiv_get_gid_by_name(const char* name, gid_t* gid);
 }
 
-void kiv_stream_contexts_startup(int module_number); // registers their type of resource
+// Registers the resource type of contexts, once as the process starts.
+void kiv_stream_contexts_startup(int module_number);
 
-bool kiv_create_missing_file(const char* path); // false: errno says why
+// Creates an empty file unless the path exists. On false, errno says why; nothing is reported.
+bool kiv_create_missing_file(const char* path);

@@ -156,6 +156,7 @@ struct kiv_stream {
     kiv_stream* enclosing_stream;
 };
 
+// Returns how many bytes have been read ahead and wait in the stream's buffer.
 inline size_t kiv_stream_buffered(const kiv_stream* s) { return static_cast<size_t>(s->writepos - s->readpos); }
 
 enum kiv_stream_open_option : int {

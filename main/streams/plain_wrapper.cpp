@@ -20,7 +20,7 @@ namespace {
 // Some operations are given the whole URL.
 const char* local_path(const char* path) {
     if (!vorn_starts_with_ci(path, "file://")) return path;
-    return path + (vorn_starts_with_ci(path, "file://localhost/") ? 16 : 7);
+    return path + kiv_file_url_head(path).size();
 }
 
 void forget_stat(bool with_realpath) { kiv_clear_stat_cache(with_realpath, nullptr, 0); }

@@ -26,7 +26,12 @@ inline bool kiv_stream_is_local(const kiv_stream* s) {
 // How many bytes at the start of the path could be the name of a wrapper or a transport.
 size_t kiv_stream_scheme_length(const char* path);
 
-// The read buffer.
+// What stands before the path in a URL that begins with "file://".
+inline std::string_view kiv_file_url_head(std::string_view url) {
+    return vorn_starts_with_ci(url, "file://localhost/") ? "file://localhost" : "file://";
+}
+
+// These empty the read buffer, make room in it, and add to it.
 inline void kiv_stream_drop_buffer(kiv_stream* s) { s->readpos = s->writepos = 0; }
 void kiv_stream_buffer_room(kiv_stream* stream, size_t size, size_t growth); // behind the unread bytes
 void kiv_stream_buffer_append(kiv_stream* stream, const char* bytes, size_t count);

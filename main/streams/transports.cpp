@@ -48,9 +48,10 @@ int ask_crypto(kiv_stream* stream, kiv_stream_xport_crypto_param param) {
 // Takes "protocol://" off the address.
 string_view take_protocol(string_view* address) {
     const size_t length = kiv_stream_scheme_length(address->data());
-    if (length < 2 || length > address->size() || !address->substr(length).starts_with("://")) return "tcp";
-    const string_view protocol = address->substr(0, length);
-    address->remove_prefix(length + 3);
+    if (length < 2 || length > address->size()) return "tcp";
+    string_view protocol = address->substr(0, length), rest = address->substr(length);
+    if (!vorn_take_prefix(rest, "://")) return "tcp";
+    *address = rest;
     return protocol;
 }
 
@@ -90,7 +91,7 @@ extern "C" {
 int kiv_stream_xport_register(const char* protocol, kiv_stream_transport_factory factory) {
     vval entry;
     entry.set_ptr(reinterpret_cast<void*>(factory));
-    vorn_hash_update(&transports, vorn_string_init_interned(protocol, std::strlen(protocol), true), &entry);
+    vorn_hash_update(&transports, vorn_intern(protocol, true), &entry);
     return SUCCESS;
 }
 

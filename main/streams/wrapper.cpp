@@ -140,23 +140,23 @@ kiv_stream_wrapper* kiv_stream_locate_url_wrapper(const char* path, const char**
     if (options & STREAM_IGNORE_URL) return options & STREAM_LOCATE_ONLY ? nullptr : &kiv_plain_files_wrapper;
 
     size_t length = kiv_stream_scheme_length(path);
-    bool has_scheme =
-        (length >= 2 && std::strncmp(path + length, "://", 3) == 0) || std::string_view{path}.starts_with("data:");
+    const std::string_view url = path;
+    bool has_scheme = (length >= 2 && url.substr(length).starts_with("://")) || url.starts_with("data:");
     kiv_stream_wrapper* wrapper = has_scheme ? find_wrapper(path, length) : nullptr;
 
-    if (wrapper && !(length == 4 && vorn_starts_with_ci(path, "file"))) {
+    if (wrapper && !vorn_starts_with_ci(url, "file://")) {
         if (!wrapper->is_url || options & STREAM_SKIP_URL_PROTECTION || url_is_allowed(path, length, options))
             return wrapper;
         return nullptr;
     }
 
     if (wrapper) { // file:///path and file://localhost/path
-        size_t host_end = vorn_starts_with_ci(path, "file://localhost/") ? 16 : 7;
+        size_t host_end = kiv_file_url_head(url).size();
         if (path[host_end] && path[host_end] != '/') {
             if (options & STREAM_REPORT_ERRORS) kiv_warn("remote host file access not supported, %s", path);
             return nullptr;
         }
-        if (host_end == 7) host_end = 5; // nothing behind it: the root folder
+        if (path[host_end - 1] == '/') host_end = url.find('/'); // no host; with nothing behind it, the root folder
         while (path[host_end + 1] == '/') ++host_end;
         if (path_for_open) *path_for_open = path + host_end;
     }

@@ -207,33 +207,47 @@ struct datelib_zone_abbr {
 
 extern "C" {
 
+// Every …_new returns a zeroed record and every …_copy an independent one. The caller frees both with the matching
+// …_free, which must not be given null unless it says so. Times share their zone's rules and never free them.
 datelib_time* datelib_time_new();
 void datelib_time_free(datelib_time* time);
 datelib_time* datelib_time_copy(const datelib_time* time);
-void datelib_time_set_abbr(datelib_time* time, const char* abbr); // stored in upper case
-const char* datelib_time_abbr(datelib_time* time);                // computes an outdated epoch first; not a copy
-int64_t datelib_time_epoch(const datelib_time* time, int* error);
-int datelib_compare_times(const datelib_time* first, const datelib_time* second); // by stored epoch, then microsecond
 
+// Replaces the time's abbreviation by a copy of this one in upper case.
+void datelib_time_set_abbr(datelib_time* time, const char* abbr);
+
+// Returns the time's own abbreviation, which may be null. An outdated epoch is computed first.
+const char* datelib_time_abbr(datelib_time* time);
+
+// Returns the stored epoch. It cannot fail: *error, if it is asked for, is always 0.
+int64_t datelib_time_epoch(const datelib_time* time, int* error);
+
+// Returns -1, 0 or 1 by the stored epochs, and then by the microseconds.
+int datelib_compare_times(const datelib_time* first, const datelib_time* second);
+
+// These make and free intervals and offsets by the same rules.
 datelib_relative_time* datelib_relative_new();
 void datelib_relative_free(datelib_relative_time* relative); // null is ignored
 datelib_relative_time* datelib_relative_copy(const datelib_relative_time* relative);
-
 datelib_zone_offset* datelib_zone_offset_new();
 void datelib_zone_offset_free(datelib_zone_offset* offset);
 
-// Calendar (calendar.cpp). Months must be 1 to 12 except in the validity test.
-
+// These compute with the calendar and cannot fail. Months must be 1 to 12, except in the test of validity.
 int64_t datelib_weekday(int64_t year, int64_t month, int64_t day);     // 0 Sunday to 6 Saturday
 int64_t datelib_iso_weekday(int64_t year, int64_t month, int64_t day); // 1 Monday to 7 Sunday
 int64_t datelib_year_day(int64_t year, int64_t month, int64_t day);    // 0 is 1 January
 int64_t datelib_month_days(int64_t year, int64_t month);
+
+// These find the ISO 8601 week of a date and the year that it is counted in. The second also returns the weekday, whose
+// output may be null.
 void datelib_iso_week(int64_t year, int64_t month, int64_t day, int64_t* week, int64_t* week_year);
 int64_t datelib_iso_date(int64_t year, int64_t month, int64_t day, int64_t* week_year, int64_t* week, int64_t* weekday);
 // Days from 1 January of the week-numbering year; may be negative.
 int64_t datelib_iso_week_day_number(int64_t week_year, int64_t week, int64_t weekday);
 void datelib_date_from_iso_week(int64_t week_year, int64_t week, int64_t weekday, int64_t* year, int64_t* month,
                                 int64_t* day);
+
+// These return 1 when a clock can show the time, or the calendar has the date; else 0.
 int datelib_time_is_valid(int64_t hour, int64_t minute, int64_t second);
 int datelib_date_is_valid(int64_t year, int64_t month, int64_t day);
 
@@ -241,12 +255,17 @@ int datelib_date_is_valid(int64_t year, int64_t month, int64_t day);
 int64_t datelib_day_number(int64_t year, int64_t month, int64_t day);
 void datelib_date_from_day_number(int64_t number, int64_t* year, int64_t* month, int64_t* day);
 
-int datelib_compare_nocase(const char* a, const char* b); // ASCII letters only, in every locale
+// These compare like strcasecmp and strncasecmp, but fold only ASCII letters, in every locale.
+int datelib_compare_nocase(const char* a, const char* b);
 int datelib_compare_nocase_n(const char* a, const char* b, size_t n);
+
+// These convert between hours with a fraction and hours, minutes and seconds. Only the hours carry the sign.
 void datelib_hours_to_hms(double value, int32_t* hours, int32_t* minutes, int32_t* seconds);
 void datelib_hms_to_hours(int32_t hours, int32_t minutes, int32_t seconds, double* value);
 
 enum { DATELIB_DUMP_RELATIVE = 1, DATELIB_DUMP_TYPE = 2 };
+
+// For debugging: these print the record on the C library's standard output.
 void datelib_dump_time(const datelib_time* time, int options);
 void datelib_dump_relative(const datelib_relative_time* relative);
 
@@ -254,32 +273,60 @@ void datelib_dump_relative(const datelib_relative_time* relative);
 // datelib_identifier_list on, for the life of the process.
 const datelib_zone_database* datelib_system_database();
 const datelib_zone_index_entry* datelib_identifier_list(const datelib_zone_database* database, int* count);
+
+// Returns 1 when the database has a zone of this name, else 0.
 int datelib_identifier_is_valid(const char* identifier, const datelib_zone_database* database);
+
+// Returns the name as the machine's index spells it, a text that lasts as long as the process. An unknown name is
+// returned as it is.
 const char* datelib_canonical_identifier(const char* identifier);
+
+// Points *data at the zone's bytes in the database and returns 1, or returns 0 for an unknown name.
 int datelib_database_seek(const unsigned char** data, const char* identifier, const datelib_zone_database* database);
 
+// Reads the rules of a zone, which the caller frees when no time uses them any more. It returns null with a
+// datelib_zone_error when the zone is unknown or its file is damaged.
 datelib_timezone_info* datelib_timezone_info_read(const char* identifier, const datelib_zone_database* database,
                                                   int* error_code);
 void datelib_timezone_info_free(datelib_timezone_info* info);
-datelib_timezone_info* datelib_timezone_info_copy(const datelib_timezone_info* info); // without bc and location
+
+// Returns a copy that is the caller's, without `bc` and the location.
+datelib_timezone_info* datelib_timezone_info_copy(const datelib_timezone_info* info);
+
+// For debugging: prints the rules on the C library's standard output.
 void datelib_dump_timezone_info(const datelib_timezone_info* info);
+
+// Returns a static text for a datelib_zone_error, or for any other number.
 const char* datelib_error_message(int code);
 
 // The local type in force; null when the zone has none for that instant. Allocates nothing.
 const datelib_local_type* datelib_find_local_type(const datelib_timezone_info* info, int64_t epoch,
                                                   int64_t* transition_start);
-datelib_zone_offset* datelib_zone_offset_at(int64_t epoch, const datelib_timezone_info* info);
-int datelib_is_dst_at(int64_t epoch, const datelib_timezone_info* info); // -1: not known
 
+// Returns what the zone says about the instant, in a new record that the caller frees.
+datelib_zone_offset* datelib_zone_offset_at(int64_t epoch, const datelib_timezone_info* info);
+
+// Returns 1 in daylight time, 0 outside it, and -1 when the zone does not tell.
+int datelib_is_dst_at(int64_t epoch, const datelib_timezone_info* info);
+
+// Reads the machine's zone.tab into a hash table that is never freed, so call it once. It returns null when the file
+// cannot be opened.
 datelib_zone_tab_entry** datelib_read_zone_tab();
+
+// The first returns the table's own entry, or null when it has none or is null. The second gives the bucket of a name.
+// Case does not matter to either.
 const datelib_zone_tab_entry* datelib_zone_tab_lookup(datelib_zone_tab_entry* const* table, const char* identifier);
 uint32_t datelib_zone_tab_hash(const char* identifier);
-const char* datelib_parse_coordinate(const char* text, double* degrees); // null: not a coordinate
 
-// Abbreviations (zone_names.cpp). An offset of -1 stands for any.
+// Reads a coordinate such as "+5230" and returns the place behind it, or null when there is none.
+const char* datelib_parse_coordinate(const char* text, double* degrees);
 
+// These find an abbreviation, preferably with this offset (-1 stands for any); an unknown word is looked for by offset
+// and daylight flag alone. They return a static row or its zone, or null when nothing fits.
 const datelib_zone_abbr* abbreviation_search(const char* word, int64_t utc_offset, int is_dst);
 const char* zone_id_from_abbreviation(const char* abbr, int64_t utc_offset, int is_dst);
+
+// Returns the static table of all abbreviations, which ends with a row whose `abbr` is null.
 const datelib_zone_abbr* abbreviation_table();
 
 // Brings the civil fields into range, applies the relative part and computes the epoch. The rules serve a value
@@ -289,40 +336,59 @@ void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info);
 // If the clock shows what it did `before` (null: nothing is known), in the same zone, the instant stays: in the hour
 // that comes twice, the fields can't tell which is meant.
 void datelib_settle(datelib_time* time, const datelib_time* before);
+
+// Brings the civil fields into range by carrying over, so that 32 January becomes 1 February.
 void datelib_normalize(datelib_time* time);
 // Brings `value` into start … end - 1 by steps and adds the steps taken to `carry`.
 void datelib_range_limit(int64_t start, int64_t end, int64_t step, int64_t* value, int64_t* carry);
+
+// These set the epoch and compute the civil fields from it: in UTC, or in the time's own zone. Without a zone the
+// second computes nothing.
 void datelib_epoch_to_utc(datelib_time* time, int64_t epoch);
-void datelib_epoch_to_local(datelib_time* time, int64_t epoch); // in the value's zone; without one, nothing is computed
+void datelib_epoch_to_local(datelib_time* time, int64_t epoch);
+
+// Computes the civil fields from the stored epoch, in the time's zone.
 void datelib_update_civil(datelib_time* time);
-int datelib_apply_local(datelib_time* time, int local); // -1: local wanted, but the value has no rules
+
+// Expresses the time by its zone's rules, or in UTC. It returns 0, or -1 when local time is wanted and there are no
+// rules.
+int datelib_apply_local(datelib_time* time, int local);
+
+// These give the time a zone and leave its civil fields alone. The abbreviation is copied; the rules are only borrowed.
 void datelib_set_offset_zone(datelib_time* time, int32_t utc_offset);
 void datelib_set_abbr_zone(datelib_time* time, int32_t utc_offset, const char* abbr, int is_dst);
 void datelib_set_rules_zone(datelib_time* time, datelib_timezone_info* info);
+
+// Returns the seconds east of UTC at the stored epoch, with the daylight hour; 0 without a zone.
 int32_t datelib_current_offset(const datelib_time* time);
 
-// Intervals (interval.cpp). Epochs must be up to date; arguments stay as they are, results are new records.
-
+// These return a new record that the caller frees, and leave their arguments alone. The epochs must be up to date.
 datelib_relative_time* datelib_difference(const datelib_time* first, const datelib_time* second);
 datelib_time* datelib_add_interval(const datelib_time* time, const datelib_relative_time* interval);
 datelib_time* datelib_sub_interval(const datelib_time* time, const datelib_relative_time* interval);
+
+// Brings the amounts of the interval into range. Negative days borrow from the months around `base`.
 void datelib_relative_normalize(const datelib_time* base, datelib_relative_time* interval);
 
 // When the sun crosses an altitude on the date of `time`: 0 it does, 1 it stays above, -1 below. Hours are of UTC and
 // written for 0 only. Leaves `time` at noon with its old epoch.
 int datelib_sun_rise_set(datelib_time* time, double longitude, double latitude, double altitude, int upper_limb,
                          double* rise_hours, double* set_hours, int64_t* rise, int64_t* set, int64_t* transit);
+
+// These return the instant as a Julian day, and as days since noon of 1 January 2000.
 double datelib_julian_day(int64_t epoch);
 double datelib_j2000_day(int64_t epoch);
 
-// Date texts (scan.re, parse_format.cpp, parse_iso.re, read.cpp). Texts need no ending NUL. A message container is
-// handed out when there is a slot for it and then belongs to the caller.
-
+// These read a date text, which needs no NUL, freely or by a format. They always return a new time that the caller
+// frees, with UNSET in the fields that the text did not give. Failure shows only in the messages, which the caller gets
+// if it passes a place for them, and frees with datelib_messages_free.
 datelib_time* scan_date_string(const char* text, size_t length, datelib_messages** messages,
                                const datelib_zone_database* database, datelib_zone_lookup lookup);
 datelib_time* parse_by_default_format(const char* format, const char* text, size_t length, datelib_messages** messages,
                                       const datelib_zone_database* database, datelib_zone_lookup lookup);
-// Writes only the slots whose part the text gave.
+
+// Reads an ISO 8601 interval, and writes only the outputs whose part the text gave. The records and the messages are
+// the caller's.
 void scan_iso_interval(const char* text, size_t length, datelib_time** start, datelib_time** end,
                        datelib_relative_time** period, int32_t* recurrences, datelib_messages** messages);
 
@@ -331,11 +397,17 @@ enum { DATELIB_KEEP_TIME = 1, DATELIB_SHARE_RULES = 2 };
 void fill_unset_fields(datelib_time* parsed, const datelib_time* now, int options);
 // The same with shared rules, followed by datelib_settle.
 void datelib_complete(datelib_time* parsed, const datelib_time* now);
+
+// These set the civil fields to 1970-01-01 00:00:00: the first all of them, and it forgets the zone's rules; the second
+// only those that are UNSET.
 void datelib_time_reset_fields(datelib_time* time);
-void datelib_time_reset_unset_fields(datelib_time* time); // to 1970-01-01 00:00:00, field by field
+void datelib_time_reset_unset_fields(datelib_time* time);
+
+// Frees the container with its texts. It must not be null.
 void datelib_messages_free(datelib_messages* messages);
 
-// Reads a zone designation at the cursor: its UTC offset without the daylight hour.
+// Reads a zone at the cursor into the time, moves the cursor behind it, and returns its UTC offset without the daylight
+// hour. An unknown name sets *not_found.
 int64_t scan_zone(const char** cursor, int32_t* is_dst, datelib_time* time, int* not_found,
                   const datelib_zone_database* database, datelib_zone_lookup lookup);
 }

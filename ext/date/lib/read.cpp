@@ -316,7 +316,8 @@ int64_t scan_zone(const char** cursor, int32_t* is_dst, datelib_time* time, int*
                   const datelib_zone_database* database, datelib_zone_lookup lookup) {
     *not_found = 0;
     skip_any(cursor, " \t(");
-    if (!strncmp(*cursor, "GMT", 3) && ((*cursor)[3] == '+' || (*cursor)[3] == '-')) *cursor += 3;
+    if (std::string_view rest = *cursor; rest.starts_with("GMT+") || rest.starts_with("GMT-"))
+        *cursor += rest.find_first_of("+-");
 
     int64_t offset = 0;
     time->is_localtime = 1;

@@ -46,7 +46,7 @@ int open_zone_file(const char* relative, size_t* size) {
     } else if (S_ISDIR(status.st_mode)) {
         error = EISDIR;
     } else if (!S_ISREG(status.st_mode) || status.st_size <= 20 || status.st_size > off_t{zone_file_limit} ||
-               pread(file, magic, sizeof magic, 0) != sizeof magic || memcmp(magic, "TZif", 4) != 0) {
+               pread(file, magic, sizeof magic, 0) != sizeof magic || std::string_view(magic, sizeof magic) != "TZif") {
         error = EINVAL;
     }
     if (error) {
@@ -114,9 +114,11 @@ std::vector<std::string> list_zone_files() {
 void build_index() {
     std::vector<std::string> files = list_zone_files();
     datelib_zone_index_entry* index = lasting<datelib_zone_index_entry>(files.size() + 1);
-    unsigned char* data = lasting<unsigned char>(10 + 3 * files.size());
-    memcpy(data, "1234\0??\1??", 10);
-    uint32_t used = 10;
+    using namespace std::string_view_literals;
+    constexpr std::string_view marks = "1234\0??\1??"sv;
+    unsigned char* data = lasting<unsigned char>(marks.size() + 3 * files.size());
+    memcpy(data, marks.data(), marks.size());
+    uint32_t used = marks.size();
     for (size_t i = 0; i < files.size(); i++) {
         index[i].id = pestrdup(files[i].c_str(), true);
         if (files[i] == "UTC") {

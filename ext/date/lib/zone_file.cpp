@@ -318,20 +318,22 @@ int read_stored_location(input& in, datelib_timezone_info* info) {
 
 bool is_version(unsigned char byte) { return byte == '2' || byte == '3'; }
 
+// Whether a header starts with the mark and a version that can be read.
+bool has_mark(const unsigned char* header, std::string_view mark) {
+    return header && memcmp(header, mark.data(), mark.size()) == 0 && is_version(header[mark.size()]);
+}
+
 int parse(datelib_timezone_info* info, input in) {
     const unsigned char* header = in.take(20);
-    if (!header) return DATELIB_ZONE_BAD_VERSION;
-    bool stored = memcmp(header, "KIV", 3) == 0;
-    if (!stored && memcmp(header, "TZif", 4) != 0) return DATELIB_ZONE_BAD_VERSION;
-    if (!is_version(header[stored ? 3 : 4])) return DATELIB_ZONE_BAD_VERSION;
+    bool stored = has_mark(header, "KIV");
+    if (!stored && !has_mark(header, "TZif")) return DATELIB_ZONE_BAD_VERSION;
 
     auto& old = info->counts32;
     if (!read_counts(in, &old)) return DATELIB_ZONE_BAD_COUNTS;
     uint64_t old_size = uint64_t{old.transition_count} * 5 + uint64_t{old.type_count} * 6 + old.abbr_length +
                         uint64_t{old.leap_count} * 8 + old.std_indicator_count + old.ut_indicator_count;
     if (!in.take(old_size)) return DATELIB_ZONE_BAD_COUNTS;
-    const unsigned char* second = in.take(20);
-    if (!second || memcmp(second, "TZif", 4) != 0 || !is_version(second[4])) return DATELIB_ZONE_NO_64BIT;
+    if (!has_mark(in.take(20), "TZif")) return DATELIB_ZONE_NO_64BIT;
 
     zone_arrays arrays;
     if (!read_counts(in, &info->counts64) || !find_arrays(in, info->counts64, &arrays)) return DATELIB_ZONE_BAD_COUNTS;

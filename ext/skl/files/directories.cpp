@@ -119,7 +119,7 @@ void skl_fs_dir_construct(vorn_execute_data* frame, int64_t how) {
 
     self.flags = flags | (how & OTHER_MODE_MASK);
     std::string_view prefix = how & OPENS_GLOB && !vorn_view(path).starts_with("glob://") ? "glob://" : "";
-    vorn_string* location = vorn_string_concat3(prefix.data(), prefix.size(), path->bytes, path->len, "", 0);
+    vorn_string* location = vorn_string_concat(prefix, vorn_view(path));
     vorn_with_warnings_thrown(skl_ce_UnexpectedValueException, [&] { skl_fs_dir_open(self, location); });
     vorn_string_release(location);
 }

@@ -140,7 +140,7 @@ std::string_view skl_fs_directory_part(std::string_view path) {
 }
 
 vorn_string* skl_fs_join(std::string_view path, std::string_view name) {
-    return vorn_string_concat3(path.data(), path.size(), "/", !path.empty(), name.data(), name.size());
+    return vorn_string_concat(path, path.empty() ? "" : "/", name);
 }
 
 const char* skl_filesystem_object_get_path(skl_fs_object* object, size_t* length) {
@@ -208,7 +208,7 @@ void skl_fs_create_info_for(vorn_string* name, vorn_class_entry* ce, vval* resul
 void skl_fs_create_file(skl_fs_object& source, vorn_execute_data* frame, vval* result) {
     vorn_class_entry* ce = source.file_class;
     with_names_of(source, result, [&](vorn_string* name, vorn_string* path) {
-        vorn_string* mode = vorn_one_char_string['r'];
+        vorn_string* mode = vorn_one_char_string[uint8_t{'r'}];
         bool use_include_path = false;
         vorn_resource* context = nullptr;
         if (!read_args(frame, OPTIONAL, mode, use_include_path, or_null(context))) return;

@@ -9,6 +9,8 @@ struct kiv_section {
     uint32_t offset;
     uint32_t length;
 };
+
+// Returns the part of that section which lies within a list of `count` elements; it may be empty.
 kiv_section kiv_clamp_section(int64_t offset, int64_t length, uint32_t count);
 
 // Makes the cell a list of so many elements, each written by write(cell, index) and never read before.
@@ -27,7 +29,7 @@ template <class Write> inline void kiv_make_list(vval* cell, uint32_t count, Wri
     list->next_free = count;
 }
 
-// Puts elements under their string keys; those with integer keys are appended.
+// Takes over the value and stores it under its string key, which must be new, or appends it if the key is null.
 inline void kiv_append_element(vorn_array* to, vorn_string* key, vval* value) {
     if (key) vorn_hash_add_new(to, key, value);
     else vorn_hash_next_index_insert_new(to, value);

@@ -8,6 +8,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "main/kiv.h"
 
+// Call this before recursing into an array: it ends the request when the machine's stack is nearly used up.
 inline void kiv_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
 }
@@ -23,6 +24,7 @@ inline bool kiv_require_arrays(std::span<vval> arguments, int from = 1) {
     return true;
 }
 
+// Raises the array's reference count, unless it is immutable, and returns the same array.
 inline vorn_array* kiv_one_more_holder(vorn_array* list) {
     if (!list->is_immutable()) ++list->gc.refcount;
     return list;
@@ -31,7 +33,7 @@ inline vorn_array* kiv_one_more_holder(vorn_array* list) {
 // For a new table that takes what several have. More than any can hold is refused when the table is made.
 inline uint32_t kiv_table_size(uint64_t count) { return static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX)); }
 
-// The element's key as a value with a holder of its own.
+// Returns the element's key as a value that is the caller's.
 inline vval kiv_key_value(const vorn_hash_bucket& element) {
     vval key;
     if (element.key) key.set_string(vorn_string_copy(element.key));
@@ -39,18 +41,19 @@ inline vval kiv_key_value(const vorn_hash_bucket& element) {
     return key;
 }
 
-// The element's value with a holder more. A reference stays one only where others share it, too.
+// Returns a copy of the element's value, which is the caller's. A reference stays one only if others share it, too.
 VORN_INLINE vval kiv_shared_value(const vorn_hash_bucket& element, const vorn_array* list) {
     vval value;
     vorn_hash_copy_element(&value, &element.val, list);
     return value;
 }
 
+// Returns the borrowed cell that the list has under the element's key, or null.
 inline vval* kiv_find_same_key(const vorn_array* list, const vorn_hash_bucket& element) {
     return element.key ? vorn_hash_find(list, element.key) : vorn_hash_index_find(list, element.h);
 }
 
-// The element's value as text, with a holder.
+// Returns the element's value as a string that is the caller's. Converting it may run script code.
 inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
     return vval_get_string(const_cast<vval*>(vval_deref(&element.val)));
 }
@@ -64,7 +67,7 @@ inline bool kiv_add_text(vorn_array* set, const vorn_hash_bucket& element) {
     return is_new;
 }
 
-// Stores a value (its holder moves along) under the element's own key.
+// Takes over the value and stores it under the element's key.
 inline void kiv_update_same_key(vorn_array* to, const vorn_hash_bucket& element, vval value) {
     if (element.key) vorn_hash_update(to, element.key, &value);
     else vorn_hash_index_update(to, element.h, &value);
@@ -75,12 +78,13 @@ inline void kiv_add_same_key(vorn_array* to, const vorn_hash_bucket& element, vv
     else vorn_hash_index_add_new(to, element.h, &value);
 }
 
+// Deletes what the array has under the element's key, if anything. A destructor may run.
 inline void kiv_delete_same_key(vorn_array* from, const vorn_hash_bucket& element) {
     if (element.key) vorn_hash_del(from, element.key);
     else vorn_hash_index_del(from, element.h);
 }
 
-// Stores a value (its holder moves along) under the next free key, or warns that there is none.
+// Takes over the value and stores it under the next free key. If there is none, it releases the value and warns.
 inline void kiv_append(vorn_array* to, vval value) {
     if (vorn_hash_next_index_insert(to, &value)) return;
     vval_release(&value);

@@ -4,7 +4,8 @@
 #include "Vorn/base/vorn_types.h"
 
 extern "C" {
-// These give a new holder: of a new array, or of the given one where it is the answer already.
+// These return an array that is the caller's: a new one, or the given one with its count raised if that is the answer
+// already.
 vorn_array* kiv_array_keys(vorn_array* list);
 vorn_array* kiv_array_values(vorn_array* list);
 vorn_array* kiv_array_reverse(vorn_array* list, bool preserve_keys);

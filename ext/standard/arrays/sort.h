@@ -43,6 +43,7 @@ int kiv_compare_values_by_callback(const vorn_hash_bucket* a, const vorn_hash_bu
 int kiv_compare_keys_by_callback(const vorn_hash_bucket* a, const vorn_hash_bucket* b);
 int kiv_compare_cells_by_callback(vval* a, vval* b);
 
+// The standard module calls this as it starts, to register the constants above.
 int kiv_array_module_startup(int type, int module_number);
 }
 

@@ -4,6 +4,7 @@
 #include "Vorn/base/vorn_types.h"
 
 extern "C" {
-// A new string of the prefix, "_" if asked for, and the name.
+// Puts a new string into the result, which is the caller's: the prefix, "_" if asked for, and the name. It always
+// returns SUCCESS.
 int kiv_prefix_varname(vval* result, vval* prefix, const char* name, size_t length, bool add_underscore);
 }

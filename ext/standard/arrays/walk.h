@@ -3,9 +3,12 @@
 
 #include "Vorn/base/vorn_types.h"
 
-// The first element from this slot on whose value equals, null if there is none. The list is held by whoever asks.
+// Returns the list's first element from slot `from` on whose value equals the wanted one, or null. Comparing may run
+// script code, so the caller must hold the list.
 const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, bool strict, uint32_t from = 0);
 
 extern "C" {
-int64_t kiv_count_recursive(vorn_array* array); // elements, and those of the arrays among them
+// Counts the elements, and those of the arrays among them. An array that is met inside itself gives a warning and adds
+// nothing.
+int64_t kiv_count_recursive(vorn_array* array);
 }

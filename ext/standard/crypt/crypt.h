@@ -8,6 +8,7 @@
 extern "C" {
 // Hashes as the salt says, which may be a whole hash. Only what stands before a NUL counts, in both texts; the lengths
 // are not used. Null when the salt won't do. Unless `quiet`, a salt of no known format draws a message.
+// The string is the caller's.
 vorn_string* kiv_crypt(const char* password, size_t password_length, const char* salt, size_t salt_length, bool quiet);
 }
 

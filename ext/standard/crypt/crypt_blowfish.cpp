@@ -113,9 +113,9 @@ template <size_t N> std::array<uint32_t, N / 4> words_of(const uint8_t (&bytes)[
 bool is_between(char c, char low, char high) { return c >= low && c <= high; }
 
 bool crypt_blowfish_raw(const char* password, const char* setting, char* output, int least_cost) {
-    if (std::strncmp(setting, "$2", 2) != 0 || !setting[2] || !std::strchr("abxy", setting[2]) || setting[3] != '$' ||
-        !is_between(setting[4], '0', '3') || !is_between(setting[5], '0', setting[4] == '3' ? '1' : '9') ||
-        setting[6] != '$')
+    if (!std::string_view(setting).starts_with("$2") || !setting[2] || !std::strchr("abxy", setting[2]) ||
+        setting[3] != '$' || !is_between(setting[4], '0', '3') ||
+        !is_between(setting[5], '0', setting[4] == '3' ? '1' : '9') || setting[6] != '$')
         return false;
     int cost = (setting[4] - '0') * 10 + setting[5] - '0';
     uint8_t salt_bytes[SALT_SIZE]{};

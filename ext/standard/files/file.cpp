@@ -156,10 +156,11 @@ bool kiv_succeeded(int system_result) {
 int kiv_flock(int fd, int operation) {
     struct flock lock {};
     lock.l_whence = SEEK_SET;
-    if (operation & LOCK_SH) lock.l_type = F_RDLCK;
-    else if (operation & LOCK_EX) lock.l_type = F_WRLCK;
-    else if (operation & LOCK_UN) lock.l_type = F_UNLCK;
-    else return errno = EINVAL, -1;
+    if (!(operation & (LOCK_SH | LOCK_EX | LOCK_UN))) {
+        errno = EINVAL;
+        return -1;
+    }
+    lock.l_type = operation & LOCK_SH ? F_RDLCK : operation & LOCK_EX ? F_WRLCK : F_UNLCK;
     if (fcntl(fd, operation & LOCK_NB ? F_SETLK : F_SETLKW, &lock) != -1) return 0;
     if (operation & LOCK_NB && errno == EACCES) errno = EAGAIN;
     return -1;

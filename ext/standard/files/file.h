@@ -20,14 +20,21 @@ enum kiv_file_lock : int { FILE_LOCK_SH = 1, FILE_LOCK_EX = 2, FILE_LOCK_UN = 3,
 
 extern "C" {
 
-kiv_stream_context* kiv_default_context();                   // the request's, made when first needed
-kiv_stream_context* kiv_given_context(vorn_resource* given); // null after a warning: it is something else
+// Returns the request's default context, which is made when it is first needed. The request owns it.
+kiv_stream_context* kiv_default_context();
 
-bool kiv_succeeded(int system_result); // if it isn't 0, warns with the system's reason
+// Returns the context that the resource owns, or null after a warning when it is something else.
+kiv_stream_context* kiv_given_context(vorn_resource* given);
 
-void kiv_stat_to_array(const struct stat* ssb, vval* array); // as fstat and stat give it
+// True when a system call's result is 0. Otherwise it warns with the text for errno.
+bool kiv_succeeded(int system_result);
 
-int kiv_flock(int fd, int operation); // the system's LOCK_…, over the whole file
+// Puts the array that stat() returns into the cell, which owns it.
+void kiv_stat_to_array(const struct stat* ssb, vval* array);
+
+// Locks or unlocks the whole file; the operation is made of the system's LOCK_… flags. It returns 0, or -1 with errno
+// set.
+int kiv_flock(int fd, int operation);
 }
 
 // What fread gives: up to so many bytes, or false after a warning when the length isn't positive.

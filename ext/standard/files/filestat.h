@@ -28,5 +28,7 @@ enum kiv_stat_query : int {
 
 extern "C" {
 
+// Puts the answer to a kiv_stat_query into the result, which is the caller's. It is false when the path cannot be
+// examined, with a warning unless the query only asks yes or no.
 void kiv_stat(const char* filename, size_t length, int query, vval* result);
 }

@@ -17,5 +17,6 @@ void kiv_fgetcsv(kiv_stream* stream, char delimiter, char enclosure, char escape
 // escape character that is the enclosure does nothing.
 size_t kiv_fputcsv(kiv_stream* stream, vval* fields, char delimiter, char enclosure, char escape);
 
-const char* kiv_fgetcsv_line_end(const char* text, size_t length); // where the text ends without CR, LF or CR LF
+// Returns where the text ends if a final CR, LF or CR LF is left out.
+const char* kiv_fgetcsv_line_end(const char* text, size_t length);
 }

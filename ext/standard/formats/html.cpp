@@ -110,7 +110,10 @@ void append_utf8(text_builder& out, uint32_t code) {
 
 // Writes a character in its set; false when it has none there.
 bool append_character(text_builder& out, html_charset charset, uint32_t code) {
-    if (charset == UTF_8) return append_utf8(out, code), true;
+    if (charset == UTF_8) {
+        append_utf8(out, code);
+        return true;
+    }
     if (is_ascii_only(charset)) {
         if (code < 0x20 || code > 0x7D || (code == '\\' && (charset == SHIFT_JIS || charset == EUC_JP))) return false;
     } else if (charset == ISO_8859_1) {
@@ -376,7 +379,10 @@ struct escaper {
             }
             character c = read();
             if (!c.valid) {
-                if (!(flags & (ENT_IGNORE | ENT_SUBSTITUTE))) return out.discard(), vorn_empty_string;
+                if (!(flags & (ENT_IGNORE | ENT_SUBSTITUTE))) {
+                    out.discard();
+                    return vorn_empty_string;
+                }
                 copy_to(start);
                 if (!(flags & ENT_IGNORE)) out.append(replacement);
                 copied = at += c.length;

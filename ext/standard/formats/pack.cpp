@@ -55,7 +55,10 @@ constexpr int ALL = -1;       // "*"
 constexpr int TOO_LARGE = -2; // more than an int holds
 
 int read_count(const char*& at, const char* end) {
-    if (at < end && *at == '*') return ++at, ALL;
+    if (at < end && *at == '*') {
+        ++at;
+        return ALL;
+    }
     const char* start = at;
     int64_t count = 0;
     for (; at < end && *at >= '0' && *at <= '9'; ++at)

@@ -22,17 +22,20 @@ enum kiv_query_encoding : int {
 
 extern "C" {
 
-// Null when the text is no URL. Control characters in it become "_".
-kiv_url* kiv_url_parse_ex2(const char* bytes, size_t length, bool* has_port); // true for port 0 too, when it is there
+// These return a record that the caller frees with kiv_url_free, or null, without a report, when the text is no URL.
+// Control characters become "_". *has_port tells a port of 0 from none.
+kiv_url* kiv_url_parse_ex2(const char* bytes, size_t length, bool* has_port);
 kiv_url* kiv_url_parse_ex(const char* bytes, size_t length);
 kiv_url* kiv_url_parse(const char* text);
 void kiv_url_free(kiv_url* url);
 
-char* kiv_replace_controlchars_ex(char* bytes, size_t length); // in place; null is left alone
+// These replace control characters by "_" in place and return the buffer, which may be null.
+char* kiv_replace_controlchars_ex(char* bytes, size_t length);
 char* kiv_replace_controlchars(char* text);
 
-vorn_string* kiv_url_encode(const char* bytes, size_t length);     // as KIV_QUERY_RFC1738
-vorn_string* kiv_raw_url_encode(const char* bytes, size_t length); // as KIV_QUERY_RFC3986
+// These return a new string that is the caller's, encoded as KIV_QUERY_RFC1738 and as KIV_QUERY_RFC3986.
+vorn_string* kiv_url_encode(const char* bytes, size_t length);
+vorn_string* kiv_raw_url_encode(const char* bytes, size_t length);
 
 // Appends "key=value" for each element and those of arrays and objects in them, as "outer%5Binner%5D=value". Integer
 // keys get number_prefix in front, which may be null; every key stands between key_prefix and key_suffix. object, or

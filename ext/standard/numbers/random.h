@@ -23,12 +23,14 @@ int64_t kiv_mt_rand_common(int64_t min, int64_t max); // the same, in the old mo
 void kiv_srand(uint32_t seed);
 uint32_t kiv_rand();
 
-double kiv_combined_lcg(); // between 0 and 1
+// Returns a number between 0 and 1 from a generator that seeds itself. It is not fit for secrets.
+double kiv_combined_lcg();
 
 // For keys, salts and tokens. 0, or -1 when there was no random source: then an exception is pending if asked for.
 int kiv_random_bytes(void* buffer, size_t length, bool throw_exception);
 int kiv_random_int(int64_t min, int64_t max, int64_t* result, bool throw_exception);
 
+// The standard module calls these as the process starts and ends.
 int kiv_mt_rand_module_startup(int type, int module_number);
 int kiv_lcg_module_startup(int type, int module_number);
 int kiv_random_module_startup(int type, int module_number);

@@ -118,7 +118,7 @@ void throw_failure(vval* description) {
     }
 }
 
-void warn(const vorn_string* code, vval* description) {
+void warn_of_failed_assertion(const vorn_string* code, vval* description) {
     if (!description) {
         if (code) kiv_warn("Assertion \"%s\" failed", code->bytes);
         else kiv_warn("Assertion failed");
@@ -153,7 +153,7 @@ void fn_assert(vorn_execute_data* frame, vval* return_value) {
 
     if (const vval* callback = current_callback()) call_callback(callback, code, description);
     if (g.exception) throw_failure(description);
-    else if (g.warning) warn(code, description);
+    else if (g.warning) warn_of_failed_assertion(code, description);
     if (g.bail) vorn_bailout();
 }
 

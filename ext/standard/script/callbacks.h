@@ -11,7 +11,8 @@ struct kiv_shutdown_function_entry {
 };
 
 extern "C" {
-// Modules' own. The table takes the arguments over.
+// These let a module add a shutdown function, under a name or without one, and remove a named one. The table copies the
+// entry and takes over its arguments. They return false when nothing was added or removed.
 bool register_user_shutdown_function(const char* name, size_t length, const kiv_shutdown_function_entry* entry);
 bool remove_user_shutdown_function(const char* name, size_t length);
 bool append_user_shutdown_function(const kiv_shutdown_function_entry* entry);

@@ -11,6 +11,8 @@ enum kiv_error_log_target : int {
 };
 
 extern "C" {
-int _kiv_error_log(int target, const char* message, const char* destination, const char* headers); // 0 or −1
+// These send the message to a kiv_error_log_target; the destination is an address or a path, and the headers are for
+// mail. They return SUCCESS, or FAILURE when it could not be delivered.
+int _kiv_error_log(int target, const char* message, const char* destination, const char* headers);
 int _kiv_error_log_ex(int target, const char* message, size_t length, const char* destination, const char* headers);
 }

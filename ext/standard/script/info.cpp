@@ -182,7 +182,7 @@ void print_array(vval* array) {
 }
 
 void print_superglobal(string_view name) {
-    vorn_is_auto_global_str(name.data(), name.size()); // some are made now
+    vorn_is_auto_global(name); // some are made now
     vval* found = vorn_hash_str_find_ind(&executor_globals.symbol_table, name);
     if (!found || !vval_deref(found)->is_array()) return;
     vval variables;
@@ -227,8 +227,8 @@ void print_variables() {
 void print_licence() {
     static constexpr const char* paragraphs[] = {
         "You may use, copy, change and pass on this program under the terms of the licence that came with it.\n",
-        "It is given in the hope that it is useful, but as it is: nobody warrants that it does what you need or that "
-        "it is free of faults.\n",
+        ("It is given in the hope that it is useful, but as it is: nobody warrants that it does what you need or that "
+         "it is free of faults.\n"),
         "If you got it without its licence, ask those who gave it to you, or the Kiv developers.\n",
     };
     if (is_text()) print("\nKIV License\n");

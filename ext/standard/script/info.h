@@ -35,11 +35,18 @@ void kiv_info_print_module(vorn_module_entry* module);
 void kiv_info_print_css();
 void kiv_info_print_style();
 void kiv_print_info_htmlhead();
+
+// Returns the text escaped for HTML, as a string that is the caller's.
 vorn_string* kiv_info_html_esc(const char* text);
 
-// The pages.
-void kiv_print_info(int flag);         // kiv_info_section; -1 for all
-void kiv_print_credits(int flag);      // kiv_credits_section
-vorn_string* kiv_get_uname(char mode); // s, n, r, v, m: one part of the system's name; else all
+// These print a whole page, with the sections that the flag selects.
+void kiv_print_info(int flag);    // kiv_info_section; -1 for all
+void kiv_print_credits(int flag); // kiv_credits_section
+
+// Returns one part of the system's name for the modes s, n, r, v and m, and all of it for any other. The string is the
+// caller's.
+vorn_string* kiv_get_uname(char mode);
+
+// The standard module calls this as it starts, to register the constants above.
 int kiv_info_module_startup(int type, int module_number);
 }

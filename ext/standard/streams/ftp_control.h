@@ -40,7 +40,8 @@ bool kiv_ftp_connect(kiv_ftp_control* control, const char* url);
 // Has the server listen for a data connection, and gives its port or 0.
 uint16_t kiv_ftp_passive(kiv_ftp_control* control);
 
-// Connects to that port of the control connection's peer. A failure is logged.
+// Connects to that port of the control connection's peer. The caller closes the stream; it is null after a failure,
+// which is logged.
 kiv_stream* kiv_ftp_connect_data(kiv_ftp_control* control, uint16_t port);
 
 // Waits for the server to begin the transfer that it was asked for, and turns TLS on if that was agreed.

@@ -16,7 +16,7 @@ struct kiv_http_request {
     bool left_origin; // it was redirected to another scheme, host or port than the script named
 };
 
-// These give new strings. Making the request calls the context's notifier and may raise a notice.
+// These return a string that is the caller's. Making the request calls the context's notifier and may raise a notice.
 vorn_string* kiv_http_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_tunnel_request_text(const kiv_http_request& request);
 vorn_string* kiv_http_redirection_target(const kiv_http_request& request, std::string_view location);

@@ -150,17 +150,18 @@ kiv_stream* open_filtered(const char* path, const char* mode, int options, vorn_
         kiv_stream_wrapper_log_error(&kiv_stream_kiv_wrapper, options, "URLs are nested too deeply");
         return nullptr;
     }
-    const char* target = std::strstr(path, "/resource=");
+    constexpr std::string_view mark = "/resource=";
+    const char* target = std::strstr(path, mark.data());
     if (!target) {
         vorn_throw_error(nullptr, "No URL resource specified");
         return nullptr;
     }
-    kiv_stream* stream = _kiv_stream_open_wrapper_ex(target + 10, mode, options, opened_path, nullptr);
+    kiv_stream* stream = _kiv_stream_open_wrapper_ex(target + mark.size(), mode, options, opened_path, nullptr);
     if (!stream) return nullptr;
     bool for_reading = std::strpbrk(mode, "r+"), for_writing = std::strpbrk(mode, "w+a");
     split({path, static_cast<size_t>(target - path)}, '/', [=](std::string_view part) {
-        if (part.starts_with("read=")) add_filters(stream, part.substr(5), true, false);
-        else if (part.starts_with("write=")) add_filters(stream, part.substr(6), false, true);
+        if (vorn_take_prefix(part, "read=")) add_filters(stream, part, true, false);
+        else if (vorn_take_prefix(part, "write=")) add_filters(stream, part, false, true);
         else add_filters(stream, part, for_reading, for_writing);
     });
     if (!executor_globals.exception) return stream;
@@ -176,12 +177,16 @@ bool may_include(int options) {
 
 kiv_stream* kiv_self_wrapper_open(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options,
                                   vorn_string** opened_path, kiv_stream_context*) {
-    auto starts = [&](const char* word) { return strncasecmp(path, word, std::strlen(word)) == 0; };
+    auto take = [&](std::string_view word) {
+        if (strncasecmp(path, word.data(), word.size()) != 0) return false;
+        path += word.size();
+        return true;
+    };
     auto equals = [&](const char* word) { return strcasecmp(path, word) == 0; };
-    if (starts("kiv://")) path += 6;
+    take("kiv://");
 
-    if (starts("temp")) {
-        int64_t max_memory = starts("temp/maxmemory:") ? std::strtol(path + 15, nullptr, 10) : int64_t{TEMP_MAX_MEMORY};
+    if (take("temp")) {
+        int64_t max_memory = take("/maxmemory:") ? std::strtol(path, nullptr, 10) : int64_t{TEMP_MAX_MEMORY};
         if (max_memory >= 0)
             return _kiv_stream_temp_create(kiv_stream_mode_from_str(mode), static_cast<size_t>(max_memory));
         vorn_throw_error(nullptr, "Max memory must be >= 0");
@@ -193,14 +198,13 @@ kiv_stream* kiv_self_wrapper_open(kiv_stream_wrapper* wrapper, const char* path,
     if (equals("stdin")) return may_include(options) ? open_standard(STDIN_FILENO, mode) : nullptr;
     if (equals("stdout")) return open_standard(STDOUT_FILENO, mode);
     if (equals("stderr")) return open_standard(STDERR_FILENO, mode);
-    if (starts("fd/")) {
-        if (is_command_line())
-            return may_include(options) ? open_descriptor(wrapper, path + 3, mode, options) : nullptr;
+    if (take("fd/")) {
+        if (is_command_line()) return may_include(options) ? open_descriptor(wrapper, path, mode, options) : nullptr;
         if (options & STREAM_REPORT_ERRORS)
             kiv_warn("Direct access to file descriptors is only available from command-line KIV");
         return nullptr;
     }
-    if (starts("filter/")) return open_filtered(path + 6, mode, options, opened_path);
+    if (take("filter") && *path == '/') return open_filtered(path, mode, options, opened_path);
     kiv_warn("Invalid kiv:// URL specified");
     return nullptr;
 }

@@ -11,6 +11,7 @@ extern kiv_stream_wrapper kiv_stream_ftp_wrapper;
 
 // Sends the request, follows redirections and leaves the lines of all answers in the script's $http_response_header.
 // The options "proxy" and "timeout" are those under the wrapper's label, so another wrapper can go through a proxy.
+// The caller closes the stream. Null means failure, whose reason is logged for the wrapper.
 kiv_stream* kiv_http_wrapper_open(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options,
                                   vorn_string** opened_path, kiv_stream_context* context);
 }
@@ -25,13 +26,17 @@ bool kiv_start_tls(kiv_stream* stream, std::string_view host, kiv_stream* sessio
 // Tells the context's notifier, if there is one, that a transfer of this size begins and its progress will follow.
 void kiv_announce_transfer(kiv_stream_context* context, size_t size);
 
+// Tells the context's notifier, if there is one, of an event. The notifier may be script code.
 inline void kiv_notify(kiv_stream_context* context, int code, const char* message = nullptr, int message_code = 0,
                        int severity = STREAM_NOTIFY_SEVERITY_INFO) {
     kiv_stream_notification_notify(context, code, severity, message, message_code, 0, 0, nullptr);
 }
 
-// A new string with a part of a URL, which may be null, as kiv_url_decode or kiv_raw_url_decode leave it.
+// Decodes a part of a URL, which may be null, with kiv_url_decode or kiv_raw_url_decode. The string is new and the
+// caller's.
 vorn_string* kiv_decoded_part(const vorn_string* part, size_t (*decode)(char* bytes, size_t length));
+
+// True when the text has a byte that could end or disturb a line of a protocol.
 bool kiv_has_control_character(std::string_view text);
 
 // From now on the stream warns, and a copy from it fails, if it ends before so many bytes, the buffered ones included.

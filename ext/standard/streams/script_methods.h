@@ -24,7 +24,6 @@ struct kiv_method_result {
 // Calls the method by its name and releases the arguments. With an exception pending, or when the object has gone with
 // the request, nothing is called and nothing is missing.
 kiv_method_result kiv_call_script_method(vval* object, std::string_view name, std::span<vval> arguments);
-
 template <std::same_as<vval>... Value>
 kiv_method_result kiv_call_script_method(vval* object, std::string_view name, Value... values) {
     vval arguments[sizeof...(values) + 1] = {values...};

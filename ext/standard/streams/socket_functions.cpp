@@ -48,8 +48,8 @@ struct opening {
     vval* error_code; // the script's variables, or null
     vval* error_text;
 
-    // After a failure `warn` is called with its reason.
-    template <class Warn> void run(vval* return_value, Warn warn) const {
+    // After a failure `on_failure` is called with its reason.
+    template <class OnFailure> void run(vval* return_value, OnFailure on_failure) const {
         store_long(error_code, 0);
         store_text(error_text, vorn_empty_string);
         vorn_string* reason = nullptr;
@@ -60,7 +60,7 @@ struct opening {
         vorn_string_release_maybe(persistent_id);
         if (stream) return kiv_stream_to_vval(stream, return_value);
         return_value->set_false();
-        warn(text_or_unknown(reason));
+        on_failure(text_or_unknown(reason));
         store_long(error_code, code);
         store_text(error_text, reason);
     }

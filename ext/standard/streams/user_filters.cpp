@@ -92,7 +92,7 @@ int kiv_user_filter_run(kiv_stream* stream, kiv_stream_filter* filter, kiv_strea
     kiv_stream_brigade_clear(in);
     if (status != PSFS_PASS_ON) kiv_stream_brigade_clear(out);
 
-    vorn_unset_property(object->obj->ce, object, "stream", std::strlen("stream"));
+    vorn_unset_property(object->obj->ce, object, "stream");
     if (lent) {
         stream->res = own;
         take_back(lent);

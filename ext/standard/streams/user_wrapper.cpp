@@ -265,7 +265,7 @@ bool kiv_user_stream_create_object(kiv_user_stream_wrapper* wrapper, kiv_stream_
     if (ce->ce_flags & VORN_CLASS_NO_OBJECTS || executor_globals.exception || object_init_ex(object, ce) != SUCCESS)
         return false;
     vval resource = context ? made(&vval::set_resource, context->res) : made(&vval::set_null);
-    add_property_vval_ex(object, "context", std::strlen("context"), &resource);
+    add_property_vval(object, "context", &resource);
     if (ce->constructor && !executor_globals.exception) {
         vorn_callable constructor{{.size = sizeof(vorn_fcall_info)}, {ce->constructor, ce, ce, object->obj}};
         vval result;

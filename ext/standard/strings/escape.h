@@ -5,10 +5,11 @@
 
 extern "C" {
 
-// Before quotes, backslashes and NUL. The string itself, with a holder more, when it has none; null gives "".
+// Puts a backslash before quotes, backslashes and NUL. The string is the caller's, and is the argument with its count
+// raised when there are none. Null gives the empty string.
 vorn_string* kiv_addslashes(vorn_string* text);
 
-// As C writes them, before every byte of the list (which may have ranges); always a new string.
+// These escape every byte of the list, which may have ranges, as C does. The string is new and the caller's.
 vorn_string* kiv_addcslashes_str(const char* bytes, size_t length, const char* list, size_t list_length);
 vorn_string* kiv_addcslashes(vorn_string* text, const char* list, size_t list_length);
 

@@ -51,9 +51,15 @@ public:
                 continue;
             }
             conversion c;
-            if (!read(c)) return out.discard(), nullptr;
+            if (!read(c)) {
+                out.discard();
+                return nullptr;
+            }
             write(c);
-            if (VORN_UNLIKELY(executor_globals.exception != nullptr)) return out.discard(), nullptr;
+            if (VORN_UNLIKELY(executor_globals.exception != nullptr)) {
+                out.discard();
+                return nullptr;
+            }
         }
         return out.finish();
     }

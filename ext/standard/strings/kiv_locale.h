@@ -2,4 +2,6 @@
 
 #include <clocale>
 
-extern "C" lconv* localeconv_r(lconv* to); // a copy of the current conventions; gives the record back
+// Copies the current locale's conventions into the record and returns it. Its texts stay the C library's, and are valid
+// until the locale changes.
+extern "C" lconv* localeconv_r(lconv* to);

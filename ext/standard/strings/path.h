@@ -4,7 +4,9 @@
 #include "Vorn/base/vorn_string.h"
 
 extern "C" {
-// The last component, without the suffix if it ends in it (null: none). Always a new string.
+// Returns the last component, without the suffix (null: none) if it ends in that. The string is new and the caller's.
 vorn_string* kiv_basename(const char* path, size_t length, const char* suffix, size_t suffix_length);
-size_t kiv_dirname(char* path, size_t length); // cuts the buffer to the directory's part; gives the new length
+
+// Cuts the path in place to its folder, and returns the new length.
+size_t kiv_dirname(char* path, size_t length);
 }

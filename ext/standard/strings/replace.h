@@ -9,7 +9,8 @@ extern "C" {
 // holds.
 char* kiv_strtr(char* bytes, size_t length, const char* from, const char* to, size_t count);
 
-// A new string with the replacement for each needle (not empty).
+// Returns the text with every occurrence of the needle, which must not be empty, replaced. The string is new and the
+// caller's.
 vorn_string* kiv_str_to_str(const char* haystack, size_t length, const char* needle, size_t needle_length,
                             const char* replacement, size_t replacement_length);
 }

@@ -129,7 +129,10 @@ struct scanner {
             return c >= '0' && (c < '0' + std::min(base, 10) || (base == 16 && (c | 0x20) >= 'a' && (c | 0x20) <= 'f'));
         };
         while (at < limit && fits(*at)) ++at;
-        if (at == digits) return input = at, nothing_read();
+        if (at == digits) {
+            input = at;
+            return nothing_read();
+        }
         if ((at[-1] | 0x20) == 'x') --at;
 
         char text[MAX_NUMBER + 1] = {};
@@ -165,7 +168,10 @@ struct scanner {
             ++at;
             has_digits |= skip_digits();
         }
-        if (!has_digits) return input = at, nothing_read();
+        if (!has_digits) {
+            input = at;
+            return nothing_read();
+        }
         const char* end = at;
         if (at < limit && (*at | 0x20) == 'e') {
             ++at;

@@ -5,7 +5,7 @@
 
 extern "C" {
 
-// Both buffers are lower-cased first. The match in the haystack, or null.
+// Turns both buffers into lower case, and returns the first match in the haystack, or null.
 char* kiv_stristr(char* haystack, char* needle, size_t haystack_length, size_t needle_length);
 
 // How many bytes at the start of the text are among those of the list, or are not.
@@ -24,4 +24,5 @@ inline const char* kiv_find(const char* from, const char* end, std::string_view 
     return kiv_find_long(from, end, needle);
 }
 
-int64_t kiv_count_occurrences(std::string_view text, std::string_view needle); // that don't overlap
+// Counts the occurrences, without overlaps, of a needle that is not empty.
+int64_t kiv_count_occurrences(std::string_view text, std::string_view needle);

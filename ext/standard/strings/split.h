@@ -10,5 +10,7 @@ extern "C" {
 void kiv_explode(const vorn_string* delimiter, vorn_string* text, vval* array, int64_t limit);
 void kiv_explode_negative_limit(const vorn_string* delimiter, vorn_string* text, vval* array, int64_t limit);
 
+// Joins the elements of the array into a string in the result, which is the caller's. Converting them may run script
+// code.
 void kiv_implode(const vorn_string* glue, vval* pieces, vval* result);
 }

@@ -46,7 +46,10 @@ struct tag_stripper {
     }
     // Most ">" belong to something inside.
     bool ends_here() {
-        if (depth) return --depth, false;
+        if (depth) {
+            --depth;
+            return false;
+        }
         return !quote;
     }
 

@@ -6,16 +6,17 @@
 
 extern "C" {
 
-// Without a list (null), white space goes: space, tab, line feed, carriage return, vertical tab and NUL. A string from
-// which nothing goes comes back itself, with a holder more.
 enum kiv_trim_mode : int { KIV_TRIM_LEFT = 1, KIV_TRIM_RIGHT = 2, KIV_TRIM_BOTH = 3 };
+
+// Removes the bytes of the list from the ends; without a list (null), space, tab, line feed, carriage return, vertical
+// tab and NUL. The string is the caller's, and is the argument with its count raised when nothing goes.
 vorn_string* kiv_trim(vorn_string* text, const char* list, size_t list_length, int mode);
 
 // In place; they give the buffer back.
 char* kiv_strtoupper(char* bytes, size_t length);
 char* kiv_strtolower(char* bytes, size_t length);
 
-// The string itself, with a holder more, when nothing changes.
+// These return a string that is the caller's. It is the argument with its count raised when nothing changes.
 vorn_string* kiv_string_toupper(vorn_string* text);
 vorn_string* kiv_string_tolower(vorn_string* text);
 }

@@ -3,7 +3,12 @@
 
 extern "C" {
 
-int kiv_version_compare(const char* a, const char* b); // −1, 0 or 1
-char* kiv_canonicalize_version(const char* version);   // "1.0rc1" becomes "1.0.rc.1"; the caller frees it
+// Returns -1, 0 or 1 as the first version is older than the second, equal to it or newer.
+int kiv_version_compare(const char* a, const char* b);
+
+// Puts dots between the parts, so that "1.0rc1" becomes "1.0.rc.1". The text is request memory that the caller frees.
+char* kiv_canonicalize_version(const char* version);
+
+// Compares two parts such as "alpha" and "rc" by the order of releases, and returns -1, 0 or 1.
 int kiv_compare_version_words(const char* a, const char* b);
 }

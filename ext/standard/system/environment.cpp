@@ -97,7 +97,7 @@ void free_options(kiv_option* options) {
 
 // $_SERVER['argv'], else $argv; null when there is no such array.
 vorn_array* find_arguments() {
-    vorn_is_auto_global_str("_SERVER", 7);
+    vorn_is_auto_global("_SERVER");
     vorn_array* globals = &executor_globals.symbol_table;
     vval* server = vorn_hash_str_find_ind(globals, "_SERVER");
     server = server ? vval_deref(server) : nullptr;

@@ -15,6 +15,8 @@ extern "C" {
 // The exit status, −1 when the command could not be started. The result is the last line, except for PASSTHRU.
 int kiv_exec(int mode, const char* command, vval* lines, vval* result);
 
-vorn_string* kiv_escape_shell_cmd(const char* text); // no character can start another command
-vorn_string* kiv_escape_shell_arg(const char* text); // one word in single quotes
+// The first escapes every character that could start another command, and the second makes one word in single quotes.
+// The string is the caller's. A text that is too long for a command line is a fatal error.
+vorn_string* kiv_escape_shell_cmd(const char* text);
+vorn_string* kiv_escape_shell_arg(const char* text);
 }

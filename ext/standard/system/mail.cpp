@@ -105,8 +105,7 @@ void log_call(const char* log, const char* to, const char* subject, const char* 
     bool to_syslog = std::strcmp(log, "syslog") == 0;
     smart_str line{};
     if (!to_syslog) {
-        constexpr string_view format = "[d-M-Y H:i:s e] ";
-        vorn_string* date = kiv_format_date(format.data(), format.size(), kiv_time(), 1);
+        vorn_string* date = kiv_format_date("[d-M-Y H:i:s e] ", kiv_time(), true);
         smart_str_append(&line, date);
         vorn_string_release(date);
         // Only now, since a warning about the time zone may have run script code.

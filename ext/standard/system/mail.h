@@ -13,5 +13,6 @@ int kiv_mail(const char* to, const char* subject, const char* message, const cha
 // the array and releases the result, which is null when no line is left.
 vorn_string* kiv_mail_build_headers(vorn_array* headers);
 
+// Prints the row of the information page that names the mail program.
 void kiv_mail_module_info();
 }

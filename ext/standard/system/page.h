@@ -4,7 +4,8 @@
 #include <cstdint>
 
 extern "C" {
-void kiv_statpage(); // reads it once a request
+// The first examines the file, once in a request. The others call it and return one of its answers.
+void kiv_statpage();
 int64_t kiv_statpage_uid();
 int64_t kiv_statpage_gid();
 int64_t kiv_getlastmod();

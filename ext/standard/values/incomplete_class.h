@@ -6,7 +6,12 @@
 inline constexpr const char KIV_CLASS_NAME_PROPERTY[] = "__KIV_Incomplete_Class_Name";
 
 extern "C" {
+// Registers the class as the standard module starts, and returns it. The class table owns it.
 vorn_class_entry* kiv_create_incomplete_class();
-vorn_string* kiv_lookup_class_name(vval* object); // with a holder; null when the object doesn't know it
+
+// Returns the name of the unknown class, which is the caller's, or null when the object does not know it.
+vorn_string* kiv_lookup_class_name(vval* object);
+
+// Stores a copy of that name in the object.
 void kiv_store_class_name(vval* object, const char* name, size_t length);
 }

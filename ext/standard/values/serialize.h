@@ -18,23 +18,34 @@ inline constexpr uint32_t KIV_SERIALIZE_MAX_DEPTH = 4096;
 
 extern "C" {
 
+// These open and close a state for writing. Every state that was opened must be closed once, also a continued one.
 kiv_serialize_data* kiv_var_serialize_init();
 void kiv_var_serialize_destroy(kiv_serialize_data* state);
 // Appends a value's text. Look for a pending exception afterwards: the text is then cut short.
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state);
 
+// The same for reading. Closing the outermost state calls the __wakeup methods, which may throw.
 kiv_unserialize_data* kiv_var_unserialize_init();
-void kiv_var_unserialize_destroy(kiv_unserialize_data* state); // the outermost one calls __wakeup
+void kiv_var_unserialize_destroy(kiv_unserialize_data* state);
 // Reads one value into a cell, which is overwritten and must stay where it is while the state lives (var_tmp_var gives
 // such cells), and moves the cursor behind it. 0: it failed, and the cursor stands where.
 int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned char* end, kiv_unserialize_data** state);
 
-vval* var_tmp_var(kiv_unserialize_data** state); // a cell that is released with the state; null without a state
-void var_push_dtor(kiv_unserialize_data** state, vval* value);                  // keeps a value as long as the state
-void var_replace(kiv_unserialize_data** state, vval* old_cell, vval* new_cell); // a value that was read has moved
-void var_destroy(kiv_unserialize_data** state);                                 // all that the state holds
+// Returns a cell that the state owns and releases, or null when there is no state.
+vval* var_tmp_var(kiv_unserialize_data** state);
 
-vorn_array* kiv_var_unserialize_get_allowed_classes(kiv_unserialize_data* state); // lower-case names; null: all
+// Keeps a copy of the value for as long as the state lives.
+void var_push_dtor(kiv_unserialize_data** state, vval* value);
+
+// Tells the state that a value which was read has moved, so that later references to it find the new cell.
+void var_replace(kiv_unserialize_data** state, vval* old_cell, vval* new_cell);
+
+// Calls the __wakeup methods that are due and releases all that the state holds, but does not free the state.
+void var_destroy(kiv_unserialize_data** state);
+
+// The keys of this table are the lower-case names of the classes that may be made; null allows all. The state only
+// borrows it.
+vorn_array* kiv_var_unserialize_get_allowed_classes(kiv_unserialize_data* state);
 void kiv_var_unserialize_set_allowed_classes(kiv_unserialize_data* state, vorn_array* classes);
 }
 

@@ -6,7 +6,7 @@
 extern "C" {
 // The level is the depth of nesting, 1 outermost. Script code may run meanwhile: __debugInfo, output callbacks.
 void kiv_var_dump(vval* value, int level);
-void kiv_debug_vval_dump(vval* value, int level); // with numbers of holders
+void kiv_debug_vval_dump(vval* value, int level); // with reference counts
 void kiv_var_export(vval* value, int level);
 void kiv_var_export_ex(vval* value, int level, smart_str* builder);
 }

@@ -226,7 +226,7 @@ const browscap_data* data_for_request() {
 }
 
 vorn_string* agent_of_request() {
-    vorn_is_auto_global_str("_SERVER", std::strlen("_SERVER"));
+    vorn_is_auto_global("_SERVER");
     vval* server = &core_globals.http_globals[TRACK_VARS_SERVER];
     vval* agent = server->is_array() ? vorn_hash_str_find(server->arr, "HTTP_USER_AGENT") : nullptr;
     return agent && vval_deref(agent)->is_string() ? vval_deref(agent)->str : nullptr;
@@ -250,7 +250,7 @@ void fn_get_browser(vorn_execute_data* frame, vval* return_value) {
 }
 
 int kiv_browscap_module_startup(int, int) {
-    const char* filename = vorn_ini_string("browscap", std::strlen("browscap"), 0);
+    const char* filename = vorn_ini_string("browscap");
     // The hooks of a request are needed even if this fails: the request may have a file of its own.
     if (filename && *filename) load(filename, &process_data, true);
     return SUCCESS;

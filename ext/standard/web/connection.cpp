@@ -23,9 +23,7 @@ void fn_ignore_user_abort(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, OPTIONAL, ignores)) return;
     return_value->set_long(core_globals.ignore_user_abort);
     if (!frame->num_args()) return;
-    vorn_string* directive = vorn_string_init("ignore_user_abort", false);
-    vorn_alter_ini_entry_chars(directive, ignores ? "1" : "0", 1, INI_USER, VORN_INI_STAGE_RUNTIME);
-    vorn_string_release(directive);
+    vorn_ini_set("ignore_user_abort", ignores ? "1" : "0");
 }
 
 } // namespace

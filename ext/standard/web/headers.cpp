@@ -25,8 +25,7 @@ void append_attribute(smart_str* line, std::string_view name, const vorn_string*
 
 // False when the year has more than four digits.
 bool append_date(smart_str* line, int64_t time) {
-    constexpr std::string_view format = "D, d-M-Y H:i:s T";
-    vorn_string* date = kiv_format_date(format.data(), format.size(), time, 0);
+    vorn_string* date = kiv_format_date("D, d-M-Y H:i:s T", time, false);
     size_t dash = vorn_view(date).rfind('-');
     bool has_four_digits = dash != std::string_view::npos && dash + 5 < date->len && date->bytes[dash + 5] == ' ';
     smart_str_append(line, "; expires=");

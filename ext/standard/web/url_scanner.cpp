@@ -48,7 +48,7 @@ bool is_listed(vorn_string* host, const url_rewriter_state* state) {
 // Whether the request was sent to this host. _SERVER is filled now if the script hasn't named it.
 bool is_own_host(const vorn_string* host) {
     constexpr string_view name = "_SERVER";
-    vorn_is_auto_global_str(name.data(), name.size());
+    vorn_is_auto_global(name);
     const vval* server = vorn_hash_str_find_ind(&executor_globals.symbol_table, name);
     if (!server || !vval_deref(server)->is_array()) return false;
     const vval* header = vorn_hash_str_find_ind(vval_deref(server)->arr, "HTTP_HOST");

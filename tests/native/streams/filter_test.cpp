@@ -29,7 +29,10 @@ int run_upper(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bucket_b
         bucket = kiv_stream_bucket_make_writeable(bucket);
         if (consumed) *consumed += bucket->buflen;
         for (char c : std::string_view{bucket->buf, bucket->buflen}) {
-            if (c == '!') return kiv_stream_bucket_delref(bucket), PSFS_ERR_FATAL;
+            if (c == '!') {
+                kiv_stream_bucket_delref(bucket);
+                return PSFS_ERR_FATAL;
+            }
             state->held += static_cast<char>(std::toupper(c));
         }
         kiv_stream_bucket_delref(bucket);

@@ -51,7 +51,10 @@ static constexpr kiv_stream_ops peer_ops = {
         auto& pieces = peer_of(s)->pieces;
         ++peer_of(s)->reads;
         peer_of(s)->closable = kiv_script_may_close(s);
-        if (pieces.empty()) return s->eof = 1, 0;
+        if (pieces.empty()) {
+            s->eof = 1;
+            return 0;
+        }
         std::string piece = pieces.front().substr(0, count);
         pieces.front().erase(0, count);
         if (pieces.front().empty()) pieces.erase(pieces.begin());
