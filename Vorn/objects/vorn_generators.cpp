@@ -212,9 +212,9 @@ VORN_INLINE void run(vorn_generator* generator, vorn_generator* asked, bool thro
     generator->flags |= GEN_RUNNING;
     if (VORN_UNLIKELY(throws)) throw_at_yield(generator, thrown);
     vorn_execute_ex(generator->execute_data);
-    generator->flags &= ~GEN_RUNNING;
     if (generator->execute_data && generator->execute_data->call)
         generator->frozen_call_stack = vorn_generator_freeze_call_stack(generator->execute_data);
+    generator->flags &= ~GEN_RUNNING; // only now: if its calls found no memory, it must never go on
     executor_globals.current_execute_data = caller;
 }
 

@@ -31,7 +31,7 @@ mkdir temporary-files
 LANG=C USE_VORN_ALLOC=0 TMPDIR=$work/temporary-files start_kiv -d display_errors=0 -d "extension=${KIV_CGI%/cgi/*}/tests/scarce.so"
 state >fresh
 for change in directive restored silence assertion putenv locale file folder temporary include program ini pattern shared \
-    hash zone memory; do
+    hash generator zone memory; do
     expect 0 "*done" curl -s "$site/scarce.kiv?change=$change&allocations=[0-150]"
     expect 0 "" diff -u --label "before $change" --label after fresh <(state)
 done
