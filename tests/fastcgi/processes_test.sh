@@ -75,7 +75,7 @@ done
 
 # A client that hangs up ends the script.
 start_kiv
-curl -s --max-time 0.2 "$site/endless.kiv?note=$work/endless" -o /dev/null
+page "endless.kiv?note=$work/endless" | head -c 1 >/dev/null
 until_true noted "aborted: 1" endless
 
 finish

@@ -1,4 +1,4 @@
-#include <unistd.h>
+#include <sys/mman.h>
 
 #include "Vorn/runtime/vorn_api.h"
 #include "main/kiv_upload.h"
@@ -6,8 +6,14 @@
 
 namespace {
 std::string_view body;
-char folder[] = "/tmp/kiv-fuzz.XXXXXX";
+unsigned uploads;
 } // namespace
+
+// Names made by chance would steer the fuzzer another way in each run. The files exist in memory only.
+extern "C" int mkostemp(char* name, int) {
+    std::snprintf(name + std::strlen(name) - 6, 7, "%06u", ++uploads);
+    return memfd_create("upload", 0);
+}
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     setenv("USE_VORN_ALLOC", "0", 1); // the sanitizer watches the C library's blocks
@@ -16,7 +22,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
         vorn_register_ini_entries(entries, 0);
     });
     engine_start();
-    core_globals.upload_tmp_dir = mkdtemp(folder);
+    core_globals.upload_tmp_dir = const_cast<char*>("/proc"); // where no file can be deleted by mistake
     core_globals.file_uploads = true;
     core_globals.max_input_vars = 5;
     core_globals.max_input_nesting_level = 3;
@@ -28,7 +34,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
         body.remove_prefix(length);
         return length;
     };
-    std::atexit([] { rmdir(folder); });
     return 0;
 }
 
@@ -40,6 +45,7 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, size_t size) {
     vval variables, &files = core_globals.http_globals[TRACK_VARS_FILES];
     array_init(&variables);
     files.set_undef();
+    uploads = 0;
     rfc1867_post_handler(type.data(), &variables);
     destroy_uploaded_files_hash();
     vval_release(&variables);

@@ -1,6 +1,7 @@
 """Writes scripts of hostile calls. It knows no function and no class: the program says what it has (survey.kiv), the
 names and types of parameters say what may get past the first check, and the test scripts give examples."""
 import collections
+import os
 import random
 import re
 
@@ -37,11 +38,18 @@ ARRAYS = ['[]', 'recursive()', '$GLOBALS', '[$GLOBALS]', 'holes()', 'nested(300)
 STORED = r'''"N;" "i:-1;" "i:9223372036854775807;" "i:99999;" "i:0;" "i:3;" "b:1;" "d:NAN;" "r:1;" "R:1;" "R:2;"
     "r:2;" "a:0:{}" 's:0:"";' 's:1:"x";' 'O:5:"Magic":0:{}' 'O:4:"Mine":0:{}' 'O:4:"Gone":0:{}'
     "a:1:{i:0;R:1;}" ""'''.split()
+SESSION_STARTS = ['', 'session_set_save_handler(new Store);', 'session_set_save_handler(new Store, false);',
+                  'session_set_save_handler(new SessionHandler);',
+                  'session_set_save_handler(...array_map(function ($name) { return [new Store, $name]; }, Store::STEPS));']
+SESSION_OPTIONS = '''"use_cookies"=>1 "use_strict_mode"=>1 "lazy_write"=>0 "cache_limiter"=>"public" "gc_divisor"=>1
+    "use_only_cookies"=>0,"use_trans_sid"=>1 "serialize_handler"=>"kiv_serialize" "serialize_handler"=>"kiv_binary"
+    "read_and_close"=>1'''.split()
+OPENER = re.compile('create|init|open$|new$')
 
 # What a parameter wants, by its name and that of its function, as "function:parameter". All that match are used.
 HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r':.*(file|path|dir|uri|url|target|link|source|dest|_name$)', PATHS),
-    (r':(open_)?mode', '"r" "r+" "w+" "a+" "c+" "x" "wb9"'.split()),
+    (r':(open_)?mode', '"r" "r" "w" "r+" "w+" "a+" "c+" "x" "wb9"'.split()),
     (r':.*(regex|pattern)', r'''"/./" "/(a)|(?<n>o)/" "//u" "/\\b|\\K/" "/(?=e\\K)/" "/^(.*)*$/s" "*"'''.split()),
     (r'(printf|scanf|money_format):format',
      r'''"%s%s" "%2\$s%1\$d" "%'x20.60f" "%[^a]%n%c" "%2147483646d" "%.500e" "%="'''.split()),
@@ -51,9 +59,16 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
         "-9999999999999\\x20weekdays"'''.split()),
     (r':.*zone', '"UTC" "Europe/Oslo" "+01:00" "CEST" "-99:99"'.split()),
     (r':.*(algo|hash)', '"md5" "sha256" "sha3-512" "crc32" "haval128,3" "tiger192,4"'.split()),
-    (r':.*(cipher|method)$', '"aes-128-cbc" "aes-256-gcm" "aes-128-ccm" "sha1" "method" "make" "__invoke"'.split()),
-    (r'(sodium|openssl).*:.*(key|nonce|salt|seed|iv|state|header|tag|signature|^[np]$)',
-     ['str_repeat("k", %d)' % n for n in (8, 12, 16, 24, 32, 32, 32, 52, 64, 96)]),
+    (r'^hash.*:algo', [f'nth(hash_algos(), {n})' for n in range(60)]),
+    (r'^(?!openssl).*:.*method$', '"method" "make" "__invoke"'.split()),
+    (r'openssl_(..crypt|seal|open|cipher).*:method', ['"aes-128-cbc"', '"aes-256-gcm"', '"aes-128-ccm"'] * 9
+     + [f'nth(openssl_get_cipher_methods(), {n})' for n in range(0, 200, 7)]),
+    (r'openssl_(sign|verify|digest|x509|pbkdf2).*:(method|digest)', '"sha1" "sha256" "md5" "shake128"'.split()),
+    (r'(sodium|openssl).*:(.*(key|iv|tag|signature)|[np])$', [f'str_repeat("k", {n})' for n in (12, 16, 32, 32, 64)]),
+    (r'(de(crypt|code)|inflate|uncompress|unpad|2bin|open|verify|spki).*:(data|.*text|.*message|string|spki|hash)$',
+     ['kept("string")', 'kept("string")', 'substr(kept("string"), 0, -1)']),
+    (r'(inflate|uncompress|decode|inflate_add):data', [f'gz{kind}(str_repeat("ab", 9000))'
+                                                       for kind in ('compress', 'deflate', 'encode')]),
     (r'openssl.*:.*key', ['private_key()'] * 20),
     (r'openssl.*:.*(cert|x509)', ['kept("OpenSSL X.509")', 'certificate()', '[certificate(), new Magic]'] * 3),
     (r'openssl.*:csr', ['kept("OpenSSL X.509 CSR")', 'signing_request()']),
@@ -63,7 +78,7 @@ HINTS = [(re.compile(pattern, re.I), values) for pattern, values in [
     (r':.*(encoding|charset)', '"UTF-8" "ISO-8859-1" "Shift_JIS" "EUC-JP" "BIG5" "UTF-16"'.split()),
     (r':.*(call|func|handler|cmp|^(open|close|read|write|destroy|gc)$)', CALLBACKS),
     (r':(fp|.*stream|.*handle|socket|zp)$', STREAMS),
-    (r':context', ['stream_context_create(["trap" => cells(["one" => new Mine])], ["notification" => "callback"])']),
+    (r'^(?!..flate).*:context', ['stream_context_create(["trap" => cells(["one" => new Mine])], ["notification" => "callback"])']),
     (r'(reflection|property|method).*:.*(name|property)',
      '"one" "two" "three" "method" "make" "ONE" "LATE" "text"'.split()),
     (r'xml.*:data', ['\'<?xml version="1.0"?><!DOCTYPE a [<!ENTITY e SYSTEM "e"><!NOTATION n SYSTEM "n">]>'
@@ -92,6 +107,13 @@ def example_arguments(text, at, known):
             depth += (token in '([') - (token in ')]')
             tokens.append(token)
     return arguments
+
+
+def nearest(names, name):
+    """Those of the names that begin most like this one."""
+    shared = lambda other: os.path.commonprefix([other.lower() + '_', name.lower() + '_']).count('_')
+    most = max(map(shared, names), default=0)
+    return [other for other in names if shared(other) == most]
 
 
 def closure(body):
@@ -157,9 +179,8 @@ class Writer:
         if self.functions and self.chance(.5):
             family = [f for f in functions if f.name[:4] == functions[at].name[:4]]
             self.functions += self.random.sample(family, min(len(family), 12))
-        self.openers = [f for f in functions if f.name[:3] == functions[at].name[:3]
-                        and re.search('create|init|open$|new$', f.name)]
-        self.functions += self.openers[:4]
+        self.functions += [f for f in functions if f.name[:3] == functions[at].name[:3] and OPENER.search(f.name)][:4]
+        self.modules = {thing.module for thing in [*self.functions, *self.slots.values()]}
         self.subclasses, self.declarations = {}, []
 
     def chance(self, share):
@@ -169,6 +190,7 @@ class Writer:
         lines = [f'State::$makers["{slot[1]}"][] = {closure(f"return {self.instance(kind, 0)};")};'
                  for slot, kind in self.slots.items() for _ in range(4)]
         lines += ['State::$collects = true;'] * self.chance(.3)
+        lines += ['ob_start(); ob_start();'] * self.chance(.9 if 'session' in self.modules else .3)  # Headers wait.
         while len(lines) < count:
             statement = self.statement()
             if self.chance(.15):
@@ -199,6 +221,8 @@ class Writer:
         return self.pick(['$x', '$y', *self.slots, *self.slots])
 
     def statement(self, subject=None):
+        if 'session' in self.modules and self.chance(.25):
+            return self.session_step()
         if self.chance(self.operations if self.slots else .04):
             return self.operation(subject or self.variable())
         if self.slots and self.chance(.05):
@@ -215,6 +239,13 @@ class Writer:
             function = self.pick(self.functions if self.chance(.93) else self.program.functions)
             call = f'{function.name}({self.arguments(function, None, 0)})'
         return self.pick(['keep(%s);', 'keep(%s);', '$x = keep(%s);', '$y = %s;']) % call
+
+    def session_step(self):
+        options = ', '.join(self.random.sample(SESSION_OPTIONS, 2))
+        return self.pick([f'session_abort(); {self.pick(SESSION_STARTS)} session_start([{options}]);',
+                          f'$_SESSION[{self.pick(TEXTS)}] = {self.anything(1)};', '$_SESSION["x"] = &$x;',
+                          'session_write_close(); session_start();', 'keep(session_encode());',
+                          self.operation('$_SESSION')])
 
     def construction_again(self, slot):
         return f'{slot}->__construct({self.constructor_arguments(self.slots[slot], 1)});'
@@ -276,13 +307,22 @@ class Writer:
         if name == 'Generator':
             return f'generate({self.pick([self.array(1), "new Walker"])})'
         if 'final' in kind.modifiers:
-            if self.chance(.7):
-                return f'kept("{name}")'
+            if self.chance(.8):
+                return f'(kept("{name}") ?? {self.opened(kind, depth) or "null"})'
         elif kind.modifiers or self.chance(.4):
             name = self.subclass(kind)
-        if depth > 2 or self.chance(.07):
+        if depth > 3 or self.chance(.07):
             return f'unbuilt("{name}")'
         return f'new {name}({self.constructor_arguments(kind, depth + 1)})'
+
+    def opened(self, user, depth):
+        """A call that may give the resource, state or object which this function or class works with."""
+        openers = {f.name: f for f in self.program.functions
+                   if f.module == user.module and f.name[:3] == user.name[:3].lower() and OPENER.search(f.name)}
+        if not openers or depth > 1:
+            return None
+        opener = openers[self.pick(nearest(openers, user.name))]
+        return f'keep({opener.name}({self.arguments(opener, None, depth + 1)}))'
 
     def constructor_arguments(self, kind, depth):
         found = [m for m in kind.methods if m.name == '__construct']
@@ -352,7 +392,11 @@ class Writer:
                 return self.pick(near)
             made = self.instance(program.classes[kind], depth + 1)
             return f'(kept("{kind}") ?? {made})' if self.chance(.4) else made
+        word = parameter.name.upper()
         if kind in ('int', 'integer'):
+            named = [c for c in program.constants[function.module] if word.split('_')[0] in c.split('_')]
+            if named and 'LIMIT' not in word and self.chance(.7):  # The limits of password hashes are made to be slow.
+                return self.pick(named)
             constants = [f'{owner.name}::{c}' for c in owner.constants] if owner else []
             constants = constants or program.constants[function.module]
             if constants and re.search('flag|mode|opt|type|filter|enc', parameter.name) and self.chance(.6):
@@ -367,13 +411,18 @@ class Writer:
         may_be_array = kind == 'mixed' and re.search('arr|input|stack|arg$', parameter.name)
         if kind == 'array' or (may_be_array and self.chance(.6)):
             return self.array(depth)
+        size = re.sub('^(CLIENT|SERVER)_|_', '', word).replace('NONCE', '(NONCE|NPUB)')
+        sizes = [c for c in program.constants[function.module] if re.search(f'_(PUBLIC)?{size}BYTES$', c)]
+        if sizes and self.chance(.9):
+            return f'str_repeat("k", {self.pick(nearest(sizes, function.name))})'
+        if word == 'STATE' and self.chance(.8):
+            return f'((array){self.opened(function, depth) or "null"})[0]'
         label = f'{owner.name if owner else ""}{function.name}:{parameter.name}'
         hinted = [value for pattern, values in HINTS if pattern.search(label) for value in values]
         if kind == 'resource':
             made = self.pick(hinted or STREAMS)
-            if not hinted and self.openers and self.chance(.7):
-                opener = self.pick(self.openers)
-                made = f'{opener.name}({self.arguments(opener, None, depth + 1)})' if depth < 2 else made
+            if (not hinted or function.module == 'zlib') and self.chance(.7):
+                made = self.opened(function, depth) or made
             latest = f'kept("resource", {self.pick([0, 0, 0, 1, 2])})'
             return self.pick([latest, f'({latest} ?? keep({made}))', f'keep({made})'])
         if kind == 'class' or (re.search('class|argument', parameter.name) and self.chance(.7)):

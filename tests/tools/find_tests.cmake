@@ -98,7 +98,7 @@ endif()
 
 # Without the sanitizers, most of what these two find would go unseen.
 if(kiv_cgi AND sanitized)
-  enter(hostile/call_everything ${root}/tests/hostile/call_everything --seconds 90 --scripts 600)
+  enter(hostile/call_everything ${root}/tests/hostile/call_everything)
   enter(memory_sweep ${root}/tests/tools/memory_sweep)
 endif()
 
@@ -108,14 +108,38 @@ if(handler_jumps_0)
   enter(vm/handler_jumps_finds_a_call bash -c "! ${handler_jumps} ${handler_jumps_1}")
 endif()
 
-# Each fuzzer starts from the inputs in tests/fuzz/NAME/ and from what earlier runs found.
-foreach(fuzzer IN LISTS fuzzers)
-  cmake_path(GET fuzzer FILENAME name)
-  string(REGEX REPLACE "^fuzz-" "" name ${name})
-  set(inputs ${fuzzer}.inputs)
-  file(MAKE_DIRECTORY ${inputs})
-  if(EXISTS ${root}/tests/fuzz/${name})
-    list(APPEND inputs ${root}/tests/fuzz/${name})
+# Each fuzzer starts from the inputs in tests/fuzz/NAME/, and tries the same ones on every machine: what passes here
+# passes in CI. Addresses find their way into the inputs, so nothing may move them: no chance, variable or checkout's path.
+# With KIV_FUZZ_SECONDS set, each searches by chance for so long instead, and goes on from what such runs have found.
+set(seconds "$ENV{KIV_FUZZ_SECONDS}")
+set(usual_runs 300000) # a minute or so; these are slower or faster than most
+set(runs_of_date_text 100000)
+set(runs_of_fastcgi 800000)
+set(runs_of_http_answer 150000)
+set(runs_of_script 120000)
+set(runs_of_url_rewriter 150000)
+set(runs_of_zone_file 800000)
+if(fuzzers)
+  execute_process(COMMAND setarch -R true RESULT_VARIABLE refused ERROR_QUIET) # as it is in some containers
+  if(NOT refused)
+    set(fixed_addresses setarch -R)
   endif()
-  enter(fuzz/${name} ${fuzzer} -max_total_time=60 -timeout=10 -artifact_prefix=${fuzzer}. ${inputs})
+endif()
+foreach(fuzzer IN LISTS fuzzers)
+  string(REGEX REPLACE ".*/fuzz-" "" name ${fuzzer})
+  file(RELATIVE_PATH program ${root} ${fuzzer})
+  file(GLOB inputs RELATIVE ${root} ${root}/tests/fuzz/${name}/*)
+  list(JOIN inputs , inputs)
+  set(command ${program} -timeout=10 -artifact_prefix=${program}. -seed_inputs=${inputs})
+  if(seconds)
+    file(MAKE_DIRECTORY ${fuzzer}.inputs)
+    enter(fuzz/${name} env ${command} -max_total_time=${seconds} ${fuzzer}.inputs)
+    math(EXPR limit "${seconds} + 900")
+    set_tests_properties(fuzz/${name} PROPERTIES TIMEOUT ${limit})
+  else()
+    set(runs ${runs_of_${name}} ${usual_runs})
+    list(GET runs 0 runs)
+    enter(fuzz/${name} ${fixed_addresses} env -i PATH=/usr/bin:/bin ${environment} ${command} -seed=1 -runs=${runs}
+      -purge_allocator_interval=-1)
+  endif()
 endforeach()
