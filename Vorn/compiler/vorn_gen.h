@@ -144,7 +144,7 @@ bool vorn_gen_inline_func_num_args(vnode* result, vorn_ast_list* arguments);
 bool vorn_gen_inline_func_get_args(vnode* result, vorn_ast_list* arguments);
 bool vorn_gen_inline_array_slice(vnode* result, vorn_ast_list* arguments);
 
-// Names (vorn_names.cpp); strings come with a holder.
+// Names (vorn_names.cpp); the strings that these return are the caller's.
 
 enum vorn_name_form : uint16_t {
     NAME_FULLY_QUALIFIED = 0,

@@ -12,7 +12,7 @@ vorn_op_array* active() { return compiler_globals.active_op_array; }
 
 bool has_option(uint32_t option) { return compiler_globals.compiler_options & option; }
 
-// What outlives the request is copied, the rest gets a holder more.
+// What outlives the request is copied, and the rest has its reference count raised.
 void copy_known(vval* to, const vval* from) {
     vval_move(to, from);
     if (!from->is_counted()) return;
@@ -201,7 +201,7 @@ void vorn_gen_constant(vnode* result, vorn_ast* ast) {
     vorn_string_release(name);
 }
 
-// As written for self, parent and static, else the full name; with a holder.
+// As written for self, parent and static, else the full name. The string is the caller's.
 static vorn_string* class_name_of(vorn_ast* leaf) {
     if (vorn_ast_get_vval(leaf)->is_string() && vorn_class_name_node_fetch_kind(leaf))
         return vorn_string_copy(vorn_ast_get_str(leaf));

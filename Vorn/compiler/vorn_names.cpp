@@ -182,7 +182,7 @@ vorn_array*& imports_of(uint32_t kind) {
                         full_name->bytes, alias->bytes);
 }
 
-// The name under which the import is known, with a holder.
+// The name under which the import is known. The string is the caller's.
 vorn_string* alias_of(vorn_ast* declaration, uint32_t kind) {
     if (declaration->child[1]) return vorn_string_copy(vorn_ast_get_str(declaration->child[1]));
     vorn_string* full_name = vorn_ast_get_str(declaration->child[0]);
@@ -202,7 +202,7 @@ void vorn_check_import_conflict(uint32_t kind, const vorn_string* full_name, con
     if (!vorn_string_equals_ci(full_name, declared)) report_taken(kind, full_name, alias);
 }
 
-// The key under which the file's declarations of that name are remembered, with a holder.
+// The key under which the file's declarations of that name are remembered. The string is the caller's.
 vorn_string* declaration_key(const vorn_string* lookup_name) {
     vorn_string* current = file().current_namespace;
     if (!current) return vorn_string_init(vorn_view(lookup_name));

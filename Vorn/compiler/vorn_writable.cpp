@@ -53,7 +53,7 @@ bool vorn_list_has_by_reference_element(vorn_ast* pattern) {
     return found;
 }
 
-// The name of a plain variable with a holder, or null.
+// The name of a plain variable, which is the caller's, or null.
 static vorn_string* variable_name(const vorn_ast* ast) {
     if (ast->kind != VORN_AST_VARIABLE || ast->child[0]->kind != VORN_AST_VVAL) return nullptr;
     return vval_get_string(vorn_ast_get_vval(ast->child[0]));

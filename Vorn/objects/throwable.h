@@ -29,7 +29,7 @@ inline vorn_object* throwable_previous(vorn_object* exception) { // or null; scr
     const vval* previous = throwable_value(exception, THROWABLE_PREVIOUS);
     return previous->is_object() && instanceof_function(previous->obj->ce, vorn_ce_throwable) ? previous->obj : nullptr;
 }
-inline vorn_string* throwable_string(vorn_object* exception, throwable_property property) { // with a holder
+inline vorn_string* throwable_string(vorn_object* exception, throwable_property property) { // the caller's
     vval value; // its conversion may run script code
     vval_copy(&value, throwable_value(exception, property));
     vorn_string* text = vval_get_string(&value);

@@ -284,7 +284,7 @@ vval* initial_value(const vorn_class_entry* ce, const vorn_property_info* info) 
     return vval_follow(&ce->default_static_members_table[info->offset]);
 }
 
-// With a holder of its own; constant expressions are evaluated for the class.
+// The value is the caller's; constant expressions are evaluated for the class.
 void evaluate(vval* to, const vval* value, vorn_class_entry* ce) {
     vval_copy(to, value);
     if (to->tag == VVAL_CONSTANT_AST) vval_update_constant_ex(to, ce);

@@ -31,7 +31,7 @@ uint32_t line_of(const Frame* frame) {
     return before ? before->lineno : frame->func->op_array.line_end;
 }
 
-vorn_string* class_name_of(const vorn_object* object) { // with a holder
+vorn_string* class_name_of(const vorn_object* object) { // the string is the caller's
     if (object->handlers->get_class_name == vorn_std_get_class_name) return vorn_string_copy(object->ce->name);
     return object->handlers->get_class_name(object);
 }
@@ -53,7 +53,7 @@ struct backtrace_entry {
     vorn_string* file; // of the call; null: not known
     uint32_t line;
     vorn_string* function;
-    vorn_string* class_name; // with a holder; null outside classes
+    vorn_string* class_name; // owned; null outside classes
     vorn_object* object;
     bool is_function;      // else included code and the like
     bool has_args;         // eval code has none

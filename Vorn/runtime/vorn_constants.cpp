@@ -147,7 +147,7 @@ void vorn_clean_module_constants(int module_number) {
             vorn_hash_del_bucket(table, &bucket);
 }
 
-// The name as the table's key, with a holder: in lower case as far as its case doesn't matter.
+// The name as the table's key, which is the caller's: in lower case as far as its case doesn't matter.
 static vorn_string* constant_key(const vorn_constant* constant) {
     vorn_string* name = constant->name;
     bool persistent = constant->flags() & VORN_CONST_PERSISTENT;

@@ -32,7 +32,7 @@ struct value_writer {
         return value.is_array() && value.arr->is_immutable() ? nullptr : value.counted;
     }
 
-    // The value has a holder of its own and is no reference.
+    // The value is a counted copy and never a reference.
     void write(vval* value, int indent) {
         if (value->is_array()) {
             smart_str_append(&out, flat ? "Array (" : "Array\n");

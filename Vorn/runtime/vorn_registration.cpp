@@ -86,13 +86,13 @@ void intern_types(vorn_internal_function* function) {
 
 constexpr uint32_t has_types = VORN_FN_HAS_RETURN_TYPE | VORN_FN_HAS_TYPE_HINTS;
 
-vorn_string* lower_case(std::string_view name, bool persistent = true) { // with a holder
+vorn_string* lower_case(std::string_view name, bool persistent = true) { // the string is the caller's
     vorn_string* text = vorn_string_init(name, persistent);
     vorn_str_tolower(text->bytes, text->len);
     return text;
 }
 
-// The name in lower case, interned, with a holder. Hardly any name needs memory on the way.
+// The name in lower case, interned; the caller releases it. Hardly any name needs memory on the way.
 vorn_string* table_key(vorn_string* name, bool persistent) {
     char lower[64];
     if (name->len >= sizeof lower || !name->is_interned())

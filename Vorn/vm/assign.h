@@ -3,7 +3,7 @@
 
 #include "dispatch.h"
 
-// The value in its place: with a holder more for constants and compiled variables, taken over from temporaries. A
+// The value in its place: that of a constant or a compiled variable is copied, and that of a temporary is moved. A
 // variable's reference is unwrapped.
 template <Kind K> VORN_INLINE void vm_take(vval* target, vval* value) {
     if constexpr (K == Kind::Const || K == Kind::Cv) {

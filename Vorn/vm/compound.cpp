@@ -123,7 +123,7 @@ bool change_in_place(Next op, vval* cell, vval* value, vval* to) {
     return true;
 }
 
-// The new value, with a holder. False: the operator failed.
+// The new value is the caller's. False: the operator failed.
 bool compute(Next op, vval* cell, vval* value, vval* changed) {
     vval operand; // script code may change the variable that it comes from
     vval_copy_deref(&operand, value);

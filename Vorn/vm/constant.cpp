@@ -13,7 +13,7 @@ std::string_view last_part(const vorn_string* name) {
     return backslash == text.npos ? text : text.substr(backslash + 1);
 }
 
-// A constant's value with a holder of its own; what lives as long as the process is copied.
+// A constant's value, which is the caller's; what lives as long as the process is copied.
 void copy_constant(vval* to, vval* value) {
     vval_move(to, value);
     if (!to->is_counted()) return;

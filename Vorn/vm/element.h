@@ -165,7 +165,7 @@ vval* vm_add_element(vorn_array* array, const vm_key& key); // an absent one, as
 vval* vm_keyed_cell(vm_place* place, const vm_key& key, int mode);
 vval* vm_next_cell(vm_place* place);
 
-// The element's value with a holder, or null. The container lies where script code can't move it.
+// The element's value, which is the caller's, or null. The container lies where script code can't move it.
 void vm_read_element(vval* to, vval* container, vval* index, bool literal, int mode); // FETCH_R or FETCH_IS
 Next vm_read_list_element(Frame* f, Next op);                                         // a fetch of destructuring, whole
 // The instruction's fetch for a write, in mode FETCH_W, FETCH_RW or FETCH_UNSET.

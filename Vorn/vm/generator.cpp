@@ -54,7 +54,7 @@ struct GeneratorCreate {
     }
 };
 
-// An operand's plain value with a holder of its own; a temporary gives up its own.
+// An operand's plain value, which is the caller's; that of a temporary is moved out.
 template <Kind A> void take_value(Frame* f, vval* to, vval* operand, uint32_t field) {
     if constexpr (A == Kind::Const) {
         vval_copy(to, operand);

@@ -27,14 +27,14 @@ VORN_INLINE void free_operand_at(Frame* f, uint8_t kind, uint32_t field) {
     if (kind & OPERAND_TMPVAR) vval_release_nogc(f->slot(field));
 }
 
-// The value of an operand with a holder: temporaries and variables give theirs. References are unwrapped.
+// The value of an operand, which is the caller's; a temporary's is moved out. References are unwrapped.
 VORN_INLINE void vm_take_at(vval* to, uint8_t kind, vval* value) {
     if (kind & OPERAND_TMPVAR) vm_take<Kind::Var>(to, value);
     else vval_copy_deref(to, value);
 }
 
 struct vm_key {
-    vorn_string* name; // with a holder; null: the integer
+    vorn_string* name; // owned; null: the integer
     int64_t index;
 
     void release() const {
@@ -106,7 +106,7 @@ struct vm_place {
 
     // What the operand names, or null when it is gone.
     vval* cell() { return VORN_LIKELY(!held) ? vval_follow(operand) : find(); }
-    void take_data(vval* value); // with a holder; reported when undefined
+    void take_data(vval* value); // the value is the caller's; reported when undefined
     // The array there, ready for a write; made where there is nothing yet. Null when it is gone, or something else.
     vorn_array* array();
 

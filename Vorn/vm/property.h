@@ -76,7 +76,7 @@ vval* vm_cached_cell(vm_member& property);
 vval* vm_property_cell(vm_member& property, int mode);
 // Stores a value, whose holder moves in, as `=` does.
 void vm_store_property(vm_member& property, vval* value, vval* result);
-// What such an object's property holds, with a holder, to be changed and written back. False: an exception is pending.
+// What such an object's property holds, for the caller to change and write back. False: an exception is pending.
 bool vm_read_for_change(vm_member& property, vval* value);
 // An object that stands for a value of its own gives way to it.
 void vm_unwrap_value(vval* value);

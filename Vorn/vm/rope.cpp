@@ -44,7 +44,7 @@ template <Kind A, Kind B> VORN_INLINE void concat_strings(vval* to, vval* a, vva
     }
 }
 
-// An operand as a string with a holder of its own.
+// An operand as a string that is the caller's.
 template <Kind K> vval to_string(Frame* f, vval* operand, uint32_t field) {
     vval text;
     text.set_string(vval_get_string(defined<K>(f, operand, field)));

@@ -13,7 +13,7 @@ vorn_class_entry* fetch_class(Frame* f, Next op) {
     return vorn_fetch_class_by_name(name->str, name + 1, CLASS_FETCH_EXCEPTION);
 }
 
-// The name with a holder; frees the operand.
+// Returns the name, which is the caller's, and frees the operand.
 vorn_string* take_name(Frame* f, Next op) {
     vval* operand = operand_at(f, op, op->op1_type, op->op1);
     vorn_string* name = vval_get_string(vval_deref(defined_at(f, op->op1_type, operand, op->op1)));

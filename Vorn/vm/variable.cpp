@@ -12,7 +12,7 @@ vorn_array* table_for(Frame* f, Next op) {
     return f->has(FRAME_HAS_SYMBOL_TABLE) ? f->symbol_table : vorn_rebuild_symbol_table();
 }
 
-// The name in an operand, with a holder of its own. An undefined variable names "".
+// The name in an operand, as a string that is the caller's. An undefined variable names "".
 template <Kind A> vorn_string* variable_name(Frame* f, Next op, bool quiet) {
     vval* operand = vval_deref(operand1<A>(f, op));
     if (VORN_LIKELY(operand->is_string())) return vorn_string_copy(operand->str);

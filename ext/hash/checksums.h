@@ -1,8 +1,8 @@
+// Checksums whose whole context is one word in the caller's memory. Init starts it, Update adds bytes as often as
+// needed, and Final writes the digest. Nothing is allocated, and nothing fails.
 #pragma once
 
 #include "kiv_hash.h"
-
-// Checksums whose whole context is one word.
 
 extern "C" {
 

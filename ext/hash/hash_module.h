@@ -35,7 +35,8 @@ const kiv_hash_ops* kiv_hash_fetch_ops(const char* name, size_t length);
 
 // Running an algorithm: kiv_hash_open, perhaps kiv_hash_hmac_start, any input, kiv_hash_finish.
 
-void* kiv_hash_open(const kiv_hash_ops* ops); // a new context in its start state
+// Returns a new context in its start state, in request memory that kiv_hash_finish frees.
+void* kiv_hash_open(const kiv_hash_ops* ops);
 
 // Makes the context that of an HMAC, which is a hash within a hash. Gives back a block made of the key, which the outer
 // one needs as well; kiv_hash_finish sees to that and frees it.
@@ -49,9 +50,10 @@ size_t kiv_hash_feed_stream(const kiv_hash_ops* ops, void* const* context, kiv_s
 // Writes the digest, or the HMAC if there is a key; wipes and frees context and key.
 void kiv_hash_finish(const kiv_hash_ops* ops, void* context, unsigned char* key, unsigned char* digest);
 
+// Frees request memory that has held a secret, after overwriting it.
 void kiv_hash_wipe_and_free(void* block, size_t size);
 
-// A digest as scripts get it: binary, or as hexadecimal text. Finishes as above.
+// Finishes as above, and returns the digest in binary or as hexadecimal text. The string is the caller's.
 vorn_string* kiv_hash_finish_as_string(const kiv_hash_ops* ops, void* context, unsigned char* key, bool binary);
 
 // All of it at once, for a text. With a key it is the HMAC.
@@ -70,9 +72,11 @@ void kiv_hash_hmac_call(vorn_execute_data* frame, vval* return_value, kiv_hash_o
 const kiv_hash_ops* kiv_hash_named(std::string_view name);
 const kiv_hash_ops* kiv_hash_named_for_hmac(std::string_view name); // no mere checksum either
 
+// The module calls these as it starts.
 void kiv_hash_register_context_class();
 void kiv_hash_register_mhash_constants(int module_number);
 
+// The handlers of the script functions of the same names, for the module's table.
 void fn_hash_init(vorn_execute_data* frame, vval* return_value);
 void fn_hash_update(vorn_execute_data* frame, vval* return_value);
 void fn_hash_update_stream(vorn_execute_data* frame, vval* return_value);

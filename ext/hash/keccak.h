@@ -1,3 +1,4 @@
+// The Keccak sponge beneath SHA-3. All records lie in the caller's memory, and nothing is allocated.
 #pragma once
 
 #include <cstddef>
@@ -26,6 +27,8 @@ struct keccak_hasher {
 };
 static_assert(sizeof(keccak_lanes) == 200 && offsetof(keccak_sponge, squeezing) == 208 && sizeof(keccak_hasher) == 224);
 
+// These clear the state, mix bytes into it, read bytes out of it and permute it. The caller keeps offsets and lengths
+// within its 200 bytes.
 void keccak_lanes_reset(keccak_lanes* lanes);
 void keccak_lanes_xor_bytes(keccak_lanes* lanes, const unsigned char* data, uint32_t offset, uint32_t length);
 void keccak_lanes_read_bytes(const keccak_lanes* lanes, unsigned char* out, uint32_t offset, uint32_t length);
@@ -39,6 +42,7 @@ int keccak_sponge_absorb(keccak_sponge* sponge, const unsigned char* data, size_
 int keccak_sponge_pad(keccak_sponge* sponge, uint8_t suffix);
 int keccak_sponge_squeeze(keccak_sponge* sponge, unsigned char* out, size_t length);
 
+// These compute a digest of `output` bits with a sponge, and return 0 or 1 in the same way.
 int keccak_hasher_start(keccak_hasher* hasher, uint32_t rate, uint32_t capacity, uint32_t output, uint8_t suffix);
 int keccak_hasher_update(keccak_hasher* hasher, const unsigned char* data, size_t length);
 int keccak_hasher_finish(keccak_hasher* hasher, unsigned char* digest);

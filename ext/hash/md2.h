@@ -1,3 +1,5 @@
+// The MD2 digest. Init starts a context in the caller's memory, Update adds bytes as often as needed, and Final writes
+// the digest. Nothing is allocated, and nothing fails.
 #pragma once
 
 #include <cstdint>
@@ -16,5 +18,7 @@ void KIV_MD2Init(kiv_md2_context* context);
 void KIV_MD2Update(kiv_md2_context* context, const unsigned char* bytes, uint32_t count);
 // Writes 16 bytes and wipes the context.
 void KIV_MD2Final(unsigned char* digest, kiv_md2_context* context);
+
+// Mixes one block of 16 bytes into the context.
 void kiv_md2_block(kiv_md2_context* context, const unsigned char* block);
 }

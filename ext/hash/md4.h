@@ -1,3 +1,5 @@
+// The MD4 digest. Init starts a context in the caller's memory, Update adds bytes as often as needed, and Final writes
+// the digest. Nothing is allocated, and nothing fails.
 #pragma once
 
 #include <cstdint>
@@ -15,5 +17,7 @@ void KIV_MD4Init(kiv_md4_context* context);
 void KIV_MD4Update(kiv_md4_context* context, const unsigned char* bytes, uint32_t count);
 // Writes 16 bytes and wipes the context.
 void KIV_MD4Final(unsigned char* digest, kiv_md4_context* context);
+
+// Mixes one block of 64 bytes into the context.
 void kiv_md4_block(kiv_md4_context* context, const unsigned char* block);
 }

@@ -1,3 +1,5 @@
+// The RIPEMD digests. Init starts a context in the caller's memory, Update adds bytes as often as needed, and Final
+// writes the digest. Nothing is allocated, and nothing fails.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,5 @@
+// The SHA-2 digests. Init starts a context in the caller's memory, Update adds bytes as often as needed, and Final
+// writes the digest. Nothing is allocated, and nothing fails.
 #pragma once
 
 #include <cstdint>
@@ -40,6 +42,7 @@ void KIV_SHA512Final(unsigned char* digest, kiv_sha512_context* context);
 void KIV_SHA512_224Final(unsigned char* digest, kiv_sha512_context* context);
 void KIV_SHA512_256Final(unsigned char* digest, kiv_sha512_context* context);
 
+// These mix one block of 64 or 128 bytes into the eight words of the state.
 void kiv_sha256_block(uint32_t* state, const unsigned char* block);
 void kiv_sha512_block(uint64_t* state, const unsigned char* block);
 }

@@ -1,3 +1,5 @@
+// The SHA-3 digests. Init starts a context and allocates its hasher, Update adds bytes as often as needed, and
+// kiv_sha3_final writes the digest and frees the hasher. Nothing fails.
 #pragma once
 
 #include "kiv_hash.h"

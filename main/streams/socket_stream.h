@@ -21,6 +21,7 @@ enum kiv_socket_stream_option : int {
     STREAM_OPTION_SUITS_CONTEXT = 102, // kiv_stream_context*: an error if it asks for another TLS connection than this
 };
 
+// Tells a socket stream that an end before so many more bytes is a failure. Other streams ignore it.
 inline void kiv_stream_expect_bytes(kiv_stream* stream, size_t count) {
     _kiv_stream_set_option(stream, STREAM_OPTION_OWED_BYTES, 0, &count);
 }
@@ -43,6 +44,8 @@ kiv_stream* kiv_stream_generic_socket_factory(const char* protocol, size_t proto
                                               size_t address_length, const char* persistent_id, int options, int flags,
                                               timeval* timeout, kiv_stream_context* context);
 
+// These are the operations of a socket stream, and answer as kiv_stream_ops demands. A write that fails gives 0 after a
+// notice. The socket stays the stream's when it is cast.
 size_t kiv_socket_stream_write(kiv_stream* stream, const char* bytes, size_t count);
 size_t kiv_socket_stream_read(kiv_stream* stream, char* buffer, size_t count);
 int kiv_socket_stream_close(kiv_stream* stream, int close_handle); // frees the whole record
@@ -60,15 +63,16 @@ kiv_stream* _kiv_stream_sock_open_host(const char* host, uint16_t port, int sock
                                        const char* persistent_id);
 }
 
+// These return the stream's own record, and a view of the options that its context has under "socket".
 inline kiv_netstream_data* kiv_netstream_of(const kiv_stream* stream) {
     return static_cast<kiv_netstream_data*>(stream->abstract);
 }
-
 inline kiv_context_options kiv_socket_options_of(kiv_stream* stream) {
     return {kiv_stream_get_context(stream), "socket"};
 }
 
-// A stream without a socket yet. Its record has this size; what lies behind kiv_netstream_data is zero.
+// Returns a stream without a socket yet, which the caller closes. Its record has the given size, and what lies behind
+// kiv_netstream_data is zero.
 kiv_stream* kiv_socket_stream_create(const kiv_stream_ops* ops, size_t record_size, const char* persistent_id);
 
 // Carries out XPORT_OP_ACCEPT and fills in all outputs. The client has the listener's operations, context and settings,

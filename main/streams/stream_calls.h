@@ -7,6 +7,8 @@
 #include "kiv_streams.h"
 #include "main/kiv.h"
 
+// Calls the stream's read operation and returns how many bytes came. A failure gives 0, and is noted in the stream's
+// flags if it has ended the stream.
 inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
     const bool has_failed = s->eof && s->flags & STREAM_FLAG_READ_FAILED; // a socket tells its error only once
     s->flags &= ~uint32_t{STREAM_FLAG_READ_FAILED};
@@ -15,6 +17,7 @@ inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
     return got == SIZE_MAX ? 0 : std::min(got, count); // an error reads as no data for now
 }
 
+// These tell whether the stream's position can be set, and whether it has a filter in either direction.
 inline bool kiv_stream_can_seek(const kiv_stream* s) { return s->ops->seek && !(s->flags & STREAM_FLAG_NO_SEEK); }
 inline bool kiv_stream_is_filtered(const kiv_stream* s) { return s->readfilters.head || s->writefilters.head; }
 

@@ -81,15 +81,20 @@ struct kiv_stream_xport_crypto_param {
 // record's return code, or STREAM_OPTION_NOT_IMPLEMENTED from a stream that no transport made.
 extern "C" {
 
-int kiv_stream_xport_register(const char* protocol, kiv_stream_transport_factory factory); // replaces one that is there
+// These change the process's table of transports, which the last returns borrowed. Registering replaces a transport of
+// the same name and always succeeds; removing an unknown one returns FAILURE.
+int kiv_stream_xport_register(const char* protocol, kiv_stream_transport_factory factory);
 int kiv_stream_xport_unregister(const char* protocol);
 vorn_array* kiv_stream_xport_get_hash();
 
-// The address is "protocol://rest", or one for TCP. A failure is put into the error text, or reported without one.
+// Opens a stream to or at "protocol://rest", or a TCP address; the caller closes it. On failure it returns null, and
+// puts the reason into the error text or, without one, into a warning.
 kiv_stream* _kiv_stream_xport_create(const char* address, size_t length, int options, int flags,
                                      const char* persistent_id, timeval* timeout, kiv_stream_context* context,
                                      vorn_string** error_text, int* error_code);
 
+// These do for a stream what the system's calls of the same names do for a socket. The caller closes an accepted
+// client.
 int kiv_stream_xport_bind(kiv_stream* stream, const char* name, size_t length, vorn_string** error_text);
 int kiv_stream_xport_connect(kiv_stream* stream, const char* name, size_t length, int asynchronous, timeval* timeout,
                              vorn_string** error_text, int* error_code);
@@ -111,5 +116,6 @@ int kiv_stream_xport_crypto_setup(kiv_stream* stream, int method, kiv_stream* se
 int kiv_stream_xport_crypto_enable(kiv_stream* stream, int activate);
 }
 
+// The host calls these as the process starts and ends.
 void kiv_stream_transports_startup();
 void kiv_stream_transports_shutdown();

@@ -77,9 +77,13 @@ inline vval skl_fs_text(vorn_string* text) {
     return made(&vval::set_string, text ? skl_fs_copy(text) : vorn_empty_string);
 }
 
-std::string_view skl_fs_without_end_slash(std::string_view path);       // one at most, and a lone slash stays
-std::string_view skl_fs_directory_part(std::string_view path);          // before the last slash; empty without one
-vorn_string* skl_fs_join(std::string_view path, std::string_view name); // a new string; the name alone without a path
+// These return a part of the path: all but one slash at its end, unless that is all there is; and what stands before
+// the last slash, which is nothing if there is none.
+std::string_view skl_fs_without_end_slash(std::string_view path);
+std::string_view skl_fs_directory_part(std::string_view path);
+
+// Returns "path/name", or the name alone if the path is empty. The string is the caller's.
+vorn_string* skl_fs_join(std::string_view path, std::string_view name);
 
 // The results of these stay the record's.
 extern "C" const char* skl_filesystem_object_get_path(skl_fs_object* object, size_t* length);
@@ -88,8 +92,11 @@ vorn_string* skl_fs_refresh_file_name(skl_fs_object& self); // a fatal error whe
 vorn_string* skl_fs_pathname(skl_fs_object& self);          // null without a name, and at a directory's end
 std::string_view skl_fs_name_part(skl_fs_object& self);
 
+// Stores a copy of the name, without slashes at its end, and its folder as the object's path.
 void skl_fs_set_file_name(skl_fs_object& self, std::string_view name);
-void skl_fs_stat(skl_fs_object& self, int query, vval* result); // a kiv_stat_query about the file name
+
+// Answers a kiv_stat_query about the object's file as kiv_stat does. An object without a name is a fatal error.
+void skl_fs_stat(skl_fs_object& self, int query, vval* result);
 
 // Makes an object for the source's path: of its info class or the given one, or of its file class, opened with the
 // arguments of the running method. After a failure the result is null.
@@ -103,15 +110,22 @@ void skl_fs_dir_open(skl_fs_object& self, vorn_string* path);
 bool skl_fs_file_open(skl_fs_object& self, vorn_string* name, std::string_view mode, bool use_include_path,
                       vorn_resource* context);
 
+// Moves a directory object to its next entry, past "." and ".." if its flags say so.
 void skl_fs_dir_advance(skl_fs_object& self);
+
+// Releases the line and the value that a file object has read last.
 void skl_fs_file_free_line(skl_fs_object& self);
 
 // Methods that work on the name part of a path or on a directory's entry.
 void skl_fs_get_extension(vorn_execute_data* frame, vval* result, std::string_view (*name_of)(skl_fs_object&));
 void skl_fs_get_basename(vorn_execute_data* frame, vval* result, std::string_view (*name_of)(skl_fs_object&));
 
+// These register a class whose objects have this record, and return it; the class table owns it. Objects of a guarded
+// class cannot be cloned, and are checked before each call of a method.
 vorn_class_entry* skl_fs_declare_class(const vorn_class_description& description);
 vorn_class_entry* skl_fs_declare_guarded_class(const vorn_class_description& description);
+
+// The module calls these as it starts, one for each family of classes.
 void skl_fs_declare_file_info();
 void skl_fs_declare_directories();
 void skl_fs_declare_files();

@@ -155,7 +155,7 @@ bool take_column_name(vval*& name, const char* which) {
     }
 }
 
-// What the row holds under this name, with a holder; undefined when it has nothing there.
+// What the row holds under this name, as a value that is the caller's; undefined when it has nothing there.
 vval column_of(vval* row, vval* name) {
     vval value;
     value.set_undef();

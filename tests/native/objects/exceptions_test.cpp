@@ -20,7 +20,7 @@ std::string chain_of(vorn_object* exception) {
     return text;
 }
 
-void link(vorn_object* exception, vorn_object* previous) { // with a holder more, as a thrower has
+void link(vorn_object* exception, vorn_object* previous) { // raises the count, as a thrower does
     ++previous->gc.refcount;
     vorn_exception_set_previous(exception, previous);
 }

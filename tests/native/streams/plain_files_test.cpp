@@ -92,7 +92,7 @@ TEST_F(PlainFiles, PersistentOnesSurviveTheRequest) {
     kiv_stream* s = open("a", "rb", STREAM_FOR_PERSISTENT);
     EXPECT_EQ(read_some(s, 2), "01");
     vorn_resource* resource = s->res;
-    EXPECT_EQ(open("a", "rb", STREAM_FOR_PERSISTENT), s); // the same, with one holder more
+    EXPECT_EQ(open("a", "rb", STREAM_FOR_PERSISTENT), s); // the same, with its count raised
     EXPECT_EQ(resource->gc.refcount, 2u);
     EXPECT_NE(open("a", "r+b", STREAM_FOR_PERSISTENT), s);
 
