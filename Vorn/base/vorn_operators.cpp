@@ -187,7 +187,7 @@ struct power {
 void vorn_add_arrays(vval* result, vval* op1, vval* op2) {
     if (result == op1) {
         if (op1->arr == op2->arr) return;
-        vval_separate(result);
+        if (op1->arr->gc.refcount > 1) vval_separate(result); // the table of global variables is uncounted and stays
     } else {
         result->set_new_array(vorn_array_dup(op1->arr));
     }

@@ -5,21 +5,24 @@
 
 namespace {
 
-// Does a finally block run before the function is left?
-bool is_in_try_with_finally() {
+// Does such an instruction run before the function is left?
+bool exit_takes(uint8_t opcode) {
     const vorn_stack& stack = compiler_globals.loop_var_stack;
     auto* entries = static_cast<const vorn_loop_var*>(vorn_stack_base(&stack));
     for (int i = vorn_stack_count(&stack); i-- > 0;) {
-        if (entries[i].opcode == VORN_FAST_CALL) return true;
+        if (entries[i].opcode == opcode) return true;
         if (entries[i].opcode == VORN_RETURN) return false;
     }
     return false;
 }
 
-// The finally block must not change what is returned.
+// A finally block must not change what is returned, and a destructor must not free the cell that is.
 void keep_return_value(vnode* value, bool by_reference) {
-    if (!(vorn_active_code()->fn_flags & VORN_FN_HAS_FINALLY_BLOCK) || !is_in_try_with_finally()) return;
-    if (value->op_type != OPERAND_CV && !(by_reference && value->op_type == OPERAND_VAR)) return;
+    bool is_cell = by_reference && value->op_type == OPERAND_VAR;
+    if (value->op_type != OPERAND_CV && !is_cell) return;
+    bool destroys =
+        is_cell && (exit_takes(VORN_FE_FREE) || exit_takes(VORN_FREE) || exit_takes(VORN_DISCARD_EXCEPTION));
+    if (!destroys && !exit_takes(VORN_FAST_CALL)) return;
     vnode variable = *value;
     if (by_reference) vorn_emit_instruction(value, VORN_MAKE_REF, &variable, nullptr);
     else vorn_emit_instruction_tmp(value, VORN_QM_ASSIGN, &variable, nullptr);

@@ -338,6 +338,11 @@ struct cell_list {
         cell.set_object(object);
         add(&cell);
     }
+    void add(vorn_array* table) {
+        vval cell;
+        cell.set_array(table);
+        add(&cell);
+    }
     void add(vorn_generator* other) {
         if (other) add(&other->std);
     }
@@ -383,6 +388,7 @@ vorn_array* generator_get_gc(vval* object, vval** table, int* count) {
     cells.add_walked(&generator->values);
     cells.add(generator->node.parent);
     cells.add(generator->node.root);
+    if (vorn_array* properties = generator->std.properties) cells.add(properties);
     if (frame) list_frame(&cells, frame);
     *table = generator->gc_buffer;
     *count = static_cast<int>(cells.count);

@@ -232,7 +232,9 @@ void inherit_hooks(vorn_class_entry* ce, const vorn_class_entry* parent) {
 
 void check_parent(const vorn_class_entry* ce, const vorn_class_entry* parent) {
     const char *name = ce->name->bytes, *parent_name = parent->name->bytes;
-    if (ce->has(VORN_CLASS_INTERFACE)) {
+    if (ce->parent) { // an error handler has run the declaration again
+        vorn_error_noreturn(E_COMPILE_ERROR, "Cannot declare class %s, because the name is already in use", name);
+    } else if (ce->has(VORN_CLASS_INTERFACE)) {
         if (!parent->has(VORN_CLASS_INTERFACE))
             vorn_error_noreturn(E_COMPILE_ERROR, "Interface %s may not inherit from class (%s)", name, parent_name);
     } else if (parent->has(VORN_CLASS_INTERFACE)) {

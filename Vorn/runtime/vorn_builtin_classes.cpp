@@ -115,6 +115,7 @@ static void declared_classes(vorn_execute_data* frame, vval* return_value, uint3
     for (vorn_hash_bucket& element : vorn_each(executor_globals.class_table)) {
         const vorn_class_entry* ce = element.val.ce;
         if (!element.key || !element.key->bytes[0] || ce->has(mask) != having) continue;
+        if (ce->has(VORN_CLASS_ANONYMOUS) && !ce->has(VORN_CLASS_ANON_BOUND)) continue;
         bool is_alias = ce->refcount > 1 && !vorn_string_equals_ci(element.key, ce->name);
         add_next_index_str(return_value, vorn_string_copy(is_alias ? element.key : ce->name));
     }

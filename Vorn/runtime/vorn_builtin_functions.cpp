@@ -135,7 +135,7 @@ void fn_each(vorn_execute_data* frame, vval* return_value) {
         vorn_error(E_DEPRECATED, "The each() function is deprecated. This message will be suppressed on further calls");
     vorn_array* table = nullptr;
     if (value->is_array()) {
-        vval_separate(value);
+        if (value->arr != &executor_globals.symbol_table) vval_separate(value);
         table = value->arr;
     } else if (value->is_object() && value->obj->handlers->get_properties) {
         if (value->obj->properties) vorn_own_properties(value->obj);

@@ -82,6 +82,8 @@ vorn_class_entry* vorn_lookup_class_ex(vorn_string* name, const vval* key, int u
     if (!ce && use_autoload && !vorn_is_compiling() && has_autoloader() && (key || is_class_name(name)))
         ce = autoload(name, lower_name);
     vorn_string_release(lower_name);
+    // Until its declaration has run, an anonymous class lacks what it inherits.
+    if (ce && ce->has(VORN_CLASS_ANONYMOUS) && !ce->has(VORN_CLASS_ANON_BOUND)) return nullptr;
     return ce;
 }
 

@@ -110,6 +110,7 @@ struct DeclareAnonInheritedClass {
         f->opline = op;
         vorn_class_entry* parent = fetch_parent(f, op);
         if (!parent) return vm_rethrow(f);
+        if (ce->has(VORN_CLASS_ANON_BOUND)) return jump(f, op, op->extended_value); // the autoloader came by here
         vorn_do_inheritance(ce, parent);
         ce->ce_flags |= VORN_CLASS_ANON_BOUND;
         return resume_after(f);

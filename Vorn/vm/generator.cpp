@@ -84,6 +84,11 @@ struct Yield {
             if (result_used(op)) result(f, op)->set_undef();
             return vm_rethrow(f);
         }
+        if constexpr (A == Kind::Var) { // a destructor of the old value or key may free the cell that is yielded
+            vval* operand = f->slot(op->op1);
+            if (operand->is_indirect() && operand->indirect != &executor_globals.null_value)
+                vval_copy(operand, vm_as_reference(operand->indirect));
+        }
         vval old_value = generator->value, old_key = generator->key;
         generator->value.set_undef();
         generator->key.set_undef();

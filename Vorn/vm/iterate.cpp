@@ -1,7 +1,7 @@
 // foreach. The loop variable's auxiliary word is the position: in the array itself for loops by value, else the number
 // of an iterator that is registered with the table.
-#include "assign.h"
 #include "call.h"
+#include "place.h"
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/compiler/vorn_compile.h"
@@ -121,8 +121,7 @@ struct ResetRw {
         }
         value = &loop->ref->val;
         if (value->is_array()) {
-            vval_separate(value);
-            loop->aux = vorn_hash_iterator_add(value->arr, 0);
+            loop->aux = vorn_hash_iterator_add(vm_own_array(value), 0);
         } else {
             loop->aux = watch_properties(value);
         }

@@ -150,8 +150,7 @@ Next dispatch_exception(Frame* f, uint32_t op_num, int region_index) {
     const vorn_op_array& code = f->func->op_array;
     for (; region_index >= 0; --region_index) {
         const vorn_try_catch_element& region = code.try_catch[region_index];
-        vorn_object* exception = executor_globals.exception;
-        if (op_num < region.catch_op && exception) {
+        if (op_num < region.catch_op && executor_globals.exception) {
             release_live_ranges(f, op_num, region.catch_op);
             return continue_at(f, region.catch_op);
         }
@@ -168,7 +167,8 @@ Next dispatch_exception(Frame* f, uint32_t op_num, int region_index) {
             release_return_value(f, fast_call);
             if (vorn_object* waiting = fast_call->obj) {
                 fast_call->obj = nullptr;
-                if (exception) vorn_exception_set_previous(exception, waiting);
+                if (vorn_object* exception = executor_globals.exception)
+                    vorn_exception_set_previous(exception, waiting);
                 else executor_globals.exception = waiting;
             }
         }
@@ -218,21 +218,40 @@ void release_operands_of_unstarted(Frame* f, uint32_t op_num) {
     if (has_fresh_value) vval_release_nogc(f->slot(maker->result));
 }
 
+// A return or a jump leaves loops and finally blocks one after another, each with such an instruction.
+bool cleans_up_for_exit(const vorn_op* op) {
+    return op->opcode == VORN_DISCARD_EXCEPTION ||
+           ((op->opcode == VORN_FREE || op->opcode == VORN_FE_FREE) && op->extended_value & 1);
+}
+
+// The loop or finally block is over, with all inside it, so an exception counts as thrown at its end.
+uint32_t end_of_what_is_left(Frame* f, uint32_t op_num) {
+    const vorn_op_array& code = f->func->op_array;
+    uint32_t variable = code.opcodes[op_num].op1;
+    for (const vorn_live_range& range : std::span(code.live_ranges, code.live_range_count))
+        if ((range.var & ~uint32_t{LIVE_MASK}) == variable && range.start <= op_num && op_num < range.end)
+            return range.end;
+    for (const vorn_try_catch_element& region : std::span(code.try_catch, code.try_catch_count))
+        if (region.finally_op && fast_call_variable(f, region) == f->slot(variable)) return region.finally_end;
+    return op_num;
+}
+
+// Releases the value that was to be returned. Its live range doesn't reach the end of what is left.
+void abandon_exit(Frame* f, const vorn_op* op) {
+    while (cleans_up_for_exit(op) || op->opcode == VORN_FAST_CALL) ++op;
+    bool returns = op->opcode == VORN_RETURN || op->opcode == VORN_RETURN_BY_REF || op->opcode == VORN_GENERATOR_RETURN;
+    if (returns && op->op1_type & OPERAND_TMPVAR) vval_release_nogc(f->slot(op->op1));
+}
+
 struct HandleException {
     static constexpr bool switches_frame = true;
     static Next run(Frame* f, Next) {
         const vorn_op_array& code = f->func->op_array;
         const vorn_op* thrower = executor_globals.instruction_before_exception;
         auto op_num = static_cast<uint32_t>(thrower - code.opcodes);
-        if ((thrower->opcode == VORN_FREE || thrower->opcode == VORN_FE_FREE) && thrower->extended_value & 1) {
-            // Freed a loop's variable on the way out: the loop is over.
-            for (int i = 0; i < code.live_range_count; ++i) {
-                const vorn_live_range& range = code.live_ranges[i];
-                if ((range.var & ~uint32_t{LIVE_MASK}) != thrower->op1 || range.start > op_num || op_num >= range.end)
-                    continue;
-                op_num = range.end;
-                break;
-            }
+        if (cleans_up_for_exit(thrower)) {
+            op_num = end_of_what_is_left(f, op_num);
+            abandon_exit(f, thrower);
         }
         release_pending_calls(f, op_num);
         if (owns_result(thrower)) vval_release_nogc(f->slot(thrower->result));

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Vorn/vm/vorn_globals.h"
+#include "elements.h"
 #include "ext/standard/numbers/random.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
@@ -183,7 +184,7 @@ void fn_shuffle(vorn_execute_data* frame, vval* return_value) {
 void fn_array_push(vorn_execute_data* frame, vval* return_value) {
     vorn_array* stack;
     std::span<vval> values;
-    if (!read_args(frame, writable(stack), values)) return;
+    if (!read_args(frame, kiv_or_globals(writable(stack)), values)) return;
     for (const vval& value : values) {
         vval copy;
         vval_copy_deref(&copy, &value);
@@ -210,7 +211,7 @@ bool is_empty(const vorn_hash_bucket& element) {
 
 void fn_array_pop(vorn_execute_data* frame, vval* return_value) {
     vorn_array* stack;
-    if (!read_args(frame, writable(stack))) return;
+    if (!read_args(frame, kiv_or_globals(writable(stack)))) return;
     uint32_t at = stack->used;
     while (at > 0 && is_empty(stack->data[at - 1])) --at;
     if (!at) return;
@@ -240,7 +241,7 @@ void renumber(vorn_array* list) {
 
 void fn_array_shift(vorn_execute_data* frame, vval* return_value) {
     vorn_array* queue;
-    if (!read_args(frame, writable(queue))) return;
+    if (!read_args(frame, kiv_or_globals(writable(queue)))) return;
     uint32_t at = 0;
     while (at < queue->used && is_empty(queue->data[at])) ++at;
     if (at == queue->used) return;
@@ -316,7 +317,7 @@ void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_arra
 void fn_array_unshift(vorn_execute_data* frame, vval* return_value) {
     vorn_array* queue;
     std::span<vval> values;
-    if (!read_args(frame, writable(queue), values)) return;
+    if (!read_args(frame, kiv_or_globals(writable(queue)), values)) return;
     splice(queue, {0, 0}, static_cast<uint32_t>(values.size()), nullptr, [=](vorn_array* fresh) {
         for (const vval& value : values) {
             vval copy;
@@ -331,7 +332,7 @@ void fn_array_splice(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t offset, length = INT64_MAX;
     vval* replacement = nullptr;
-    if (!read_args(frame, writable(list), offset, OPTIONAL, length, replacement)) return;
+    if (!read_args(frame, kiv_or_globals(writable(list)), offset, OPTIONAL, length, replacement)) return;
     vorn_array* values = nullptr;
     vval original; // released last: a destructor may take the list away
     original.set_undef();

@@ -13,6 +13,20 @@ inline void kiv_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
 }
 
+// Wraps writable() where the function copes with indirect elements. The table of global variables is then changed
+// itself: with a copy in its place, $GLOBALS would stand for the variables no longer.
+template <class Writable> struct kiv_or_globals : Writable {
+    explicit kiv_or_globals(Writable parameter) : Writable(parameter) {}
+    VORN_INLINE bool take(vval* arg) const {
+        vval* list = vval_deref(arg);
+        if (VORN_LIKELY(list->tag_word != VVAL_ARRAY || list->arr != &executor_globals.symbol_table))
+            return Writable::take(arg);
+        if constexpr (std::same_as<decltype(Writable::to), vval*&>) this->to = list;
+        else this->to = list->arr;
+        return true;
+    }
+};
+
 // For any number of lists, the first being argument number `from`. False, after a warning, when one isn't an array.
 inline bool kiv_require_arrays(std::span<vval> arguments, int from = 1) {
     for (vval& argument : arguments) {

@@ -165,8 +165,7 @@ bool compares_quietly(const vorn_array* list, int64_t flags) {
 void sort_values(vval* variable, int64_t flags, bool descending, bool renumber) {
     if (renumber && flags == SORT_REGULAR && kiv_sort_integers(variable->arr, descending)) return;
     vorn_bucket_compare_func compare = kiv_sort_value_comparator(flags, descending);
-    if (variable->arr == &executor_globals.symbol_table || compares_quietly(variable->arr, flags))
-        vorn_hash_sort_ex(variable->arr, vorn_sort, compare, renumber);
+    if (compares_quietly(variable->arr, flags)) vorn_hash_sort_ex(variable->arr, vorn_sort, compare, renumber);
     else sort_copy(variable, compare, renumber);
 }
 
@@ -181,7 +180,7 @@ template <bool descending, bool renumber> void fn_sort(vorn_execute_data* frame,
 template <bool descending> void fn_ksort(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     int64_t flags = SORT_REGULAR;
-    if (!read_args(frame, writable(list), OPTIONAL, flags)) return return_value->set_false();
+    if (!read_args(frame, kiv_or_globals(writable(list)), OPTIONAL, flags)) return return_value->set_false();
     vorn_hash_sort_ex(list, vorn_sort, kiv_sort_key_comparator(flags, descending), false);
     return_value->set_true();
 }

@@ -68,7 +68,7 @@ void return_value_or_false(vval* return_value, const vval* value) {
 
 template <Move move, Move further> void move_pointer(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
-    if (!read_args(frame, writable(array_or_object(list)))) return;
+    if (!read_args(frame, kiv_or_globals(writable(array_or_object(list))))) return;
     move(list, &list->internal_pointer);
     return_value_or_false(return_value, value_from<further>(list, &list->internal_pointer));
 }
@@ -157,7 +157,7 @@ bool walk_nested(vorn_reference* element, vval* userdata, const level& outer) {
         return false;
     }
     kiv_check_nesting();
-    vval_separate(&element->val);
+    if (element->val.arr != &executor_globals.symbol_table) vval_separate(&element->val);
     ++element->gc.refcount;
     bool ok = walk_array(&element->val, userdata, true, {element, &outer});
     vorn_release(&element->gc);
@@ -221,7 +221,7 @@ void swap_walker(vorn_callable* callback) {
 template <bool recursive> void fn_array_walk(vorn_execute_data* frame, vval* return_value) {
     vval *value, *userdata = nullptr;
     vorn_callable callback;
-    if (!read_args(frame, writable(array_or_object(value)), callback, OPTIONAL, userdata)) return;
+    if (!read_args(frame, kiv_or_globals(writable(array_or_object(value))), callback, OPTIONAL, userdata)) return;
     swap_walker(&callback);
     walk_array(value, userdata, recursive, {nullptr, nullptr});
     swap_walker(&callback);
