@@ -144,6 +144,9 @@ void fn_seal(vorn_execute_data* frame, vval* return_value) {
     if (!cipher) return;
     int iv_length = EVP_CIPHER_iv_length(cipher);
     if (iv_length > 0 && !iv_variable) return kiv_warn(NEEDS_IV);
+    if (int mode = EVP_CIPHER_get_mode(cipher);
+        mode == EVP_CIPH_GCM_MODE || mode == EVP_CIPH_CCM_MODE || mode == EVP_CIPH_OCB_MODE)
+        return kiv_warn("An envelope has no place for the tag of an AEAD mode, and could never be opened");
     recipients to;
     if (!to.read(hold_elements(key_values))) return;
 
