@@ -180,6 +180,8 @@ void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, handle, name, OPTIONAL, chains, params)) return;
     kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
+    // The outer stream may replace it at any time, even while the filter runs.
+    if (stream->enclosing_stream) return kiv_warn("A stream inside another cannot have filters of its own");
     if (!(chains & (FILTER_READ | FILTER_WRITE))) chains = chains_of_mode(stream->mode);
 
     kiv_stream_filter* filter = nullptr;
