@@ -231,7 +231,11 @@ kiv_stream* kiv_stream_encloses(kiv_stream* enclosing, kiv_stream* enclosed) {
 // write what they hold back.
 int _kiv_stream_free(kiv_stream* stream, int options) {
     vorn_object* pending = std::exchange(executor_globals.exception, nullptr);
+    // When the request ends, the code that a close runs may drop the script's last hold on the resource.
+    vorn_resource* held = stream->res && stream->res->gc.refcount ? stream->res : nullptr;
+    if (held) ++held->gc.refcount;
     int result = close_stream(stream, options);
+    if (held) vorn_list_delete(held);
     vorn_exception_resume(pending);
     return result;
 }
