@@ -107,6 +107,7 @@ namespace {
 
 vorn_mm_heap* current_heap;
 bool huge_pages;
+bool first_chunk_joined; // it has been tried, once for the process
 size_t system_page_size = VORN_MM_PAGE_SIZE;
 
 VORN_INLINE size_t chunk_offset(const void* block) {
@@ -381,6 +382,15 @@ uint32_t find_pages(vorn_mm_chunk_header* chunk, uint32_t pages) {
     }
 }
 
+// The first chunk starts with small pages, so that a short request holds little memory. A request that has come this
+// far would go on faulting them in one by one, which takes many times as long as one large page does.
+constexpr uint32_t pages_before_joining = 160;
+
+VORN_COLD void join_first_chunk(vorn_mm_heap* heap) {
+    first_chunk_joined = true;
+    if (!heap->source) madvise(heap->main_chunk, VORN_MM_CHUNK_SIZE, MADV_COLLAPSE);
+}
+
 void* vorn_mm_take_pages(vorn_mm_heap* heap, uint32_t pages) {
     vorn_mm_chunk_header* chunk = heap->main_chunk;
     uint32_t first = 0;
@@ -398,6 +408,7 @@ void* vorn_mm_take_pages(vorn_mm_heap* heap, uint32_t pages) {
             steps = 0;
         }
     }
+    if (VORN_UNLIKELY(!first_chunk_joined && first + pages > pages_before_joining)) join_first_chunk(heap);
     if (steps > 2 && pages <= relocation_pages) {
         unlink_chunk(chunk);
         link_after(heap->main_chunk, chunk);
