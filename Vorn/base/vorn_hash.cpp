@@ -482,6 +482,7 @@ vval* vorn_hash_next_index_insert(vorn_array* table, vval* value) {
 vval* vorn_hash_next_index_insert_new(vorn_array* table, vval* value) {
     return put_index<present::impossible>(table, table->next_free, *value);
 }
+void vorn_hash_append_slow(vorn_array* table, vval value) { vorn_hash_next_index_insert_new(table, &value); }
 vval* vorn_hash_index_add_or_update(vorn_array* table, uint64_t key, vval* value, uint32_t mode) {
     switch (mode) {
     case HASH_ADD: return vorn_hash_index_add(table, key, value);

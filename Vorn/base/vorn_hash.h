@@ -390,9 +390,10 @@ VORN_INLINE vval* vorn_hash_next_of_list(vorn_array* table) {
     return &bucket->val;
 }
 
-// Appends the value and takes it over. It is for loops that fill a list, and makes no call while there is room.
+// Appends the value and takes it over. It is for loops that fill a list, and makes no call while there is room. The
+// slow part takes the value itself: a cell whose address is taken would cost each caller a guard on its stack.
+void vorn_hash_append_slow(vorn_array* table, vval value);
 VORN_INLINE void vorn_hash_append(vorn_array* table, vval value) {
     if (vval* cell = vorn_hash_next_of_list(table); VORN_LIKELY(cell)) return vval_move(cell, &value);
-    vval copy = value;
-    vorn_hash_next_index_insert_new(table, &copy);
+    vorn_hash_append_slow(table, value);
 }

@@ -1,5 +1,8 @@
 #include "vorn_string.h"
 
+#include <emmintrin.h>
+
+#include <array>
 #include <cstdlib>
 
 #include "Vorn/compiler/vorn_compile.h" // its record holds the request's table
@@ -12,31 +15,56 @@ vorn_string** vorn_known_strings;
 vorn_new_interned_string_func vorn_new_interned_string;
 vorn_string_init_interned_func vorn_string_init_interned;
 
-// h = h * 33 + c for every byte, taken as signed. Eight steps at once don't wait for one another.
+// The hash starts at 5381, and is h = h * 33 + c for every byte, taken as signed. Up to eight steps are done at once.
+namespace {
+
+constexpr uint64_t hash_start = 5381, hash_mark = 1ull << 63;
+
+constexpr auto powers_of_33 = [] {
+    std::array<uint64_t, 9> powers{1};
+    for (size_t n = 1; n < powers.size(); ++n) powers[n] = powers[n - 1] * 33;
+    return powers;
+}();
+
+// Takes in the first `count` bytes, 1 to 8, but reads all eight. Neighbours are joined side by side: into pairs, which
+// still fit 16 bits, and these into fours.
+VORN_INLINE uint64_t hash_word(uint64_t h, const char* bytes, size_t count) {
+    uint64_t word;
+    std::memcpy(&word, bytes, 8);
+    __m128i packed = _mm_cvtsi64_si128(word << (64 - 8 * count));
+    __m128i singles = _mm_srai_epi16(_mm_unpacklo_epi8(packed, packed), 8);
+    __m128i pairs = _mm_madd_epi16(singles, _mm_set1_epi32(1 << 16 | 33));
+    int64_t fours = _mm_cvtsi128_si64(_mm_madd_epi16(_mm_packs_epi32(pairs, pairs), _mm_set1_epi32(1 << 16 | 33 * 33)));
+    return h * powers_of_33[count] + static_cast<int32_t>(fours) * powers_of_33[4] + (fours >> 32);
+}
+
+} // namespace
+
 VORN_HOT uint64_t vorn_hash_func(const char* bytes, size_t length) {
-    constexpr auto power = [](int n) {
-        uint64_t result = 1;
-        while (n--) result *= 33;
-        return result;
-    };
     auto c = [&](int n) { return static_cast<uint64_t>(static_cast<signed char>(bytes[n])); };
-    uint64_t h = 5381;
-    for (; length >= 8; length -= 8, bytes += 8)
-        h = h * power(8) + (c(0) * power(7) + c(1) * power(6) + c(2) * power(5) + c(3) * power(4)) +
-            (c(4) * power(3) + c(5) * power(2) + c(6) * 33 + c(7));
+    uint64_t h = hash_start;
+    for (; length >= 8; length -= 8, bytes += 8) h = hash_word(h, bytes, 8);
     if (length & 4) {
-        h = h * power(4) + (c(0) * power(3) + c(1) * power(2) + c(2) * 33 + c(3));
+        h = h * powers_of_33[4] + (c(0) * powers_of_33[3] + c(1) * powers_of_33[2] + c(2) * 33 + c(3));
         bytes += 4;
     }
     if (length & 2) {
-        h = h * power(2) + (c(0) * 33 + c(1));
+        h = h * powers_of_33[2] + (c(0) * 33 + c(1));
         bytes += 2;
     }
     if (length & 1) h = h * 33 + c(0);
-    return h | 1ull << 63;
+    return h | hash_mark;
 }
 
-uint64_t vorn_string_hash_func(vorn_string* string) { return string->h = vorn_hash_func(string->bytes, string->len); }
+// A string's block goes on to the next multiple of 8, so that its last bytes can be read as a word, too.
+VORN_HOT uint64_t vorn_string_hash_func(vorn_string* string) {
+    const char* bytes = string->bytes;
+    size_t left = string->len;
+    uint64_t h = hash_start;
+    for (; VORN_UNLIKELY(left > 8); left -= 8, bytes += 8) h = hash_word(h, bytes, 8);
+    if (VORN_LIKELY(left)) h = hash_word(h, bytes, left);
+    return string->h = h | hash_mark;
+}
 
 int vorn_string_equal_val(const vorn_string* a, const vorn_string* b) {
     return std::memcmp(a->bytes, b->bytes, a->len) == 0;

@@ -70,6 +70,10 @@ VORN_INLINE void read_from_object(vval* to, vorn_object* object, vval* index, in
 
 } // namespace
 
+VORN_NOINLINE vval* vm_find_by_digits(const vorn_array* array, vorn_string* name) {
+    return vorn_symtable_find(array, name);
+}
+
 void vm_read_element(vval* to, vval* container, vval* index, bool literal, int mode) {
     to->set_null();
     vval* value = vval_deref(container);

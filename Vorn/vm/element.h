@@ -102,10 +102,11 @@ VORN_INLINE bool vm_same_text(const vorn_string* a, const vorn_string* b) {
         if (!vm_same_word(x, y, 8)) return false;
     return !left || vm_same_word(x, y, left);
 }
-// For any string; null: there is no such element.
+// For any string; null: there is no such element. Those that may stand for an integer are left to a function of their
+// own, since the place for that integer would cost each caller a guard on its stack.
+vval* vm_find_by_digits(const vorn_array* array, vorn_string* name);
 VORN_INLINE vval* vm_find_by_text(const vorn_array* array, vorn_string* name) {
-    if (uint64_t index; VORN_UNLIKELY(vorn_handle_numeric_str(name->bytes, name->len, &index)))
-        return vorn_hash_index_find(array, index);
+    if (VORN_UNLIKELY(static_cast<signed char>(name->bytes[0]) <= '9')) return vm_find_by_digits(array, name);
     uint64_t h = vorn_string_hash(name);
     for (uint32_t i = vorn_hash_slot(array, h); i != VORN_INVALID_INDEX;) {
         vorn_hash_bucket* bucket = array->data + i;

@@ -252,7 +252,8 @@ void fn_parse_str(vorn_execute_data* frame, vval*) {
 
 extern "C" {
 
-void kiv_explode(const vorn_string* delimiter, vorn_string* text, vval* array, int64_t limit) {
+// Pieces are often a few bytes long, and then the calls would cost as much as the work.
+[[gnu::flatten]] void kiv_explode(const vorn_string* delimiter, vorn_string* text, vval* array, int64_t limit) {
     const char *at = text->bytes, *end = at + text->len;
     const char* found = kiv_find(at, end, vorn_view(delimiter));
     if (!found) return append(array->arr, vorn_string_copy(text));

@@ -20,6 +20,10 @@ TEST(Strings, HashTakesBytesAsSigned) {
     std::string text;
     for (int n = 0; n < 100; ++n) {
         EXPECT_EQ(vorn_hash_func(text.data(), text.size()), plain_hash(text)) << n;
+        vorn_string* string = vorn_string_init(text + "what lies behind the end doesn't count");
+        string->len = text.size();
+        EXPECT_EQ(vorn_string_hash(string), plain_hash(text)) << n;
+        vorn_string_release(string);
         text.push_back(static_cast<char>(n * 37 + 101));
     }
 }
