@@ -140,6 +140,15 @@ void release_return_value(Frame* f, vval* fast_call) {
     if (caller.op2_type & OPERAND_TMPVAR) vval_release_nogc(f->slot(caller.op2));
 }
 
+// A finally block has thrown. The exception that waited for its end comes behind the new one.
+void break_off_finally(Frame* f, vval* fast_call) {
+    release_return_value(f, fast_call);
+    vorn_object* waiting = std::exchange(fast_call->obj, nullptr);
+    if (!waiting) return;
+    if (executor_globals.exception) vorn_exception_set_previous(executor_globals.exception, waiting);
+    else executor_globals.exception = waiting;
+}
+
 Next continue_at(Frame* f, uint32_t op_num) {
     f->opline = f->func->op_array.opcodes + op_num;
     return poll(f, f->opline);
@@ -162,16 +171,7 @@ Next dispatch_exception(Frame* f, uint32_t op_num, int region_index) {
             fast_call->aux = VORN_INVALID_INDEX;
             return continue_at(f, region.finally_op);
         }
-        if (op_num < region.finally_end) { // thrown by the finally block itself
-            vval* fast_call = fast_call_variable(f, region);
-            release_return_value(f, fast_call);
-            if (vorn_object* waiting = fast_call->obj) {
-                fast_call->obj = nullptr;
-                if (vorn_object* exception = executor_globals.exception)
-                    vorn_exception_set_previous(exception, waiting);
-                else executor_globals.exception = waiting;
-            }
-        }
+        if (op_num < region.finally_end) break_off_finally(f, fast_call_variable(f, region));
     }
     release_live_ranges(f, op_num, 0);
     if (f->has(FRAME_GENERATOR)) {
@@ -209,7 +209,8 @@ void release_operands_of_unstarted(Frame* f, uint32_t op_num) {
     const vorn_op_array& code = f->func->op_array;
     const vorn_op* maker = op_num ? code.opcodes + op_num - 1 : nullptr;
     bool has_fresh_value = maker && maker->result_type & OPERAND_TMPVAR &&
-                           (runs_call(maker->opcode) || maker->opcode == VORN_QM_ASSIGN || maker->opcode == VORN_YIELD);
+                           (runs_call(maker->opcode) || maker->opcode == VORN_QM_ASSIGN ||
+                            maker->opcode == VORN_YIELD || maker->opcode == VORN_YIELD_FROM);
     for (const vorn_live_range& range : std::span(code.live_ranges, code.live_range_count)) {
         if (has_fresh_value && range.start == op_num && range.var == (maker->result | LIVE_TMPVAR))
             has_fresh_value = false;
@@ -361,6 +362,7 @@ Next vm_throw_before(Frame* f, Next op) {
     vm_rethrow(f);
     if (f->call) release_calls_up_to(f, op - 1);
     release_operands_of_unstarted(f, op_num);
+    if (op->opcode == VORN_FAST_RET) break_off_finally(f, f->slot(op->op1)); // it stands just behind its block
     // The live ranges of these count on what the instruction stores before it can fail.
     if (op->opcode == VORN_BEGIN_SILENCE) result(f, op)->set_long(0);
     if (op->opcode == VORN_ROPE_INIT || op->opcode == VORN_ROPE_ADD) {
