@@ -145,8 +145,14 @@ int user_cast(kiv_stream* stream, int cast_as, void** result) {
         if (value->is_undef() || !vval_is_true(value)) return FAILURE;
         // Being fetched, the other stream and its descriptor stay open as long as the function that asked for it runs.
         kiv_stream* other = value->is_resource() ? kiv_given_stream(value->res, nullptr) : nullptr;
-        if (other && other != stream) return _kiv_stream_cast(other, static_cast<uint32_t>(cast_as), result, true);
-        kiv_warn(other ? "%s::stream_cast must not return itself" : "%s::stream_cast must return a stream resource",
+        if (other && other != stream && !(other->flags & STREAM_FLAG_NO_FCLOSE)) {
+            other->flags |= STREAM_FLAG_NO_FCLOSE; // an include is no function, and holds nothing
+            const int answer = _kiv_stream_cast(other, static_cast<uint32_t>(cast_as), result, true);
+            other->flags &= ~uint32_t{STREAM_FLAG_NO_FCLOSE};
+            return answer;
+        }
+        kiv_warn(other == stream ? "%s::stream_cast must not return itself"
+                                 : "%s::stream_cast must return a stream resource",
                  class_name_of(stream));
         return FAILURE;
     });
