@@ -6,7 +6,7 @@ count=100000
 export KIV_FCGI_MAX_REQUESTS=0
 start_kiv -d fastcgi.logging=0
 start_nginx
-memory() { awk '/VmRSS/ { print $2 }' /proc/$kiv/status; }
+memory() { awk '/RssAnon/ { print $2 }' /proc/$kiv/status; }
 # ask FROM TO: four clients side by side
 ask() {
     local clients=() i
