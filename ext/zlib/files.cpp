@@ -35,6 +35,7 @@ size_t gz_read(kiv_stream* stream, char* buffer, size_t count) {
     }
     bool is_reported = stream->eof;
     stream->eof = 1;
+    stream->flags |= STREAM_FLAG_CORRUPT;
     if (!is_reported) kiv_warn("%s", zError(status == Z_BUF_ERROR ? Z_DATA_ERROR : status));
     return SIZE_MAX;
 }

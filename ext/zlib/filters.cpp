@@ -51,6 +51,7 @@ int kiv_zlib_filter(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
         kiv_stream_bucket_delref(bucket);
         if (sound) continue;
         data.report_corruption();
+        if (filter->chain == &stream->readfilters) stream->flags |= STREAM_FLAG_CORRUPT;
         return PSFS_ERR_FATAL;
     }
     if (flags & PSFS_FLAG_FLUSH_CLOSE) data.pass({}, Z_FINISH, stream, out);
@@ -60,7 +61,7 @@ int kiv_zlib_filter(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bu
     if (is_at_end && !data.finished && data.codec.stream.total_in) {
         data.finished = true;
         data.report_corruption();
-        if (filter->chain == &stream->readfilters) stream->flags |= STREAM_FLAG_READ_FAILED;
+        if (filter->chain == &stream->readfilters) stream->flags |= STREAM_FLAG_READ_FAILED | STREAM_FLAG_CORRUPT;
     }
     return out->head || data.finished ? PSFS_PASS_ON : PSFS_FEED_ME;
 }

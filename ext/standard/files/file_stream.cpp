@@ -35,6 +35,13 @@ vorn_string* read_rest(kiv_stream* stream, size_t max_length = STREAM_COPY_ALL) 
     return text ? text : vorn_empty_string;
 }
 
+// Ends the reading of a whole file. A part of a damaged one must not pass for all of it, so the result becomes false.
+void close_whole_file(kiv_stream* stream, vval* result) {
+    const vval failure = made(&vval::set_false);
+    if (stream->flags & STREAM_FLAG_CORRUPT) vval_replace(result, &failure);
+    kiv_stream_close(stream);
+}
+
 // resource|false fopen(string $filename, string $mode [, bool $use_include_path [, resource|null $context]])
 void fn_fopen(vorn_execute_data* frame, vval* return_value) {
     vorn_string *filename, *mode;
@@ -257,7 +264,7 @@ void fn_readfile(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = open_path(filename, "rb", use_include_path, kiv_context_of(context));
     if (!stream) return;
     return_value->set_long(static_cast<int64_t>(_kiv_stream_passthru(stream)));
-    kiv_stream_close(stream);
+    close_whole_file(stream, return_value);
 }
 
 // string|false file_get_contents(string $filename [, bool $use_include_path [, resource|null $context [, int $offset
@@ -283,7 +290,7 @@ void fn_file_get_contents(vorn_execute_data* frame, vval* return_value) {
     }
     bool limited = frame->num_args() > 4;
     return_value->set_string(read_rest(stream, limited ? static_cast<size_t>(max_length) : STREAM_COPY_ALL));
-    kiv_stream_close(stream);
+    close_whole_file(stream, return_value);
 }
 
 // Writes a value's text; −1 after a warning.
@@ -407,7 +414,7 @@ void fn_file(vorn_execute_data* frame, vval* return_value) {
     }
     if (from < end) add(from, end);
     vorn_string_release(text);
-    kiv_stream_close(stream);
+    close_whole_file(stream, return_value);
 }
 
 // string|false tempnam(string $dir, string $prefix)
