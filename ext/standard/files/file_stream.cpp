@@ -80,11 +80,19 @@ bool may_close(const kiv_stream* stream) {
     return false;
 }
 
+// What the close of a pipe to a program returns is no verdict on the data: it is the exit status, and −1 when the
+// script ignores SIGCHLD or has waited for the program itself. Only filters have anything left to write then.
+bool close_may_lose_data(const kiv_stream* stream) {
+    const bool is_to_program =
+        stream->ops == &kiv_stream_stdio_ops && static_cast<kiv_stdio_stream_data*>(stream->abstract)->is_process_pipe;
+    return (!is_to_program || stream->writefilters.head) && std::strpbrk(stream->mode, "waxc+");
+}
+
 // bool fclose(resource $handle)
 void fn_fclose(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream || !may_close(stream)) return;
-    const bool may_lose_data = std::strpbrk(stream->mode, "waxc+");
+    const bool may_lose_data = close_may_lose_data(stream);
     const int how = stream->is_persistent ? STREAM_FREE_CLOSE_PERSISTENT : STREAM_FREE_CLOSE;
     return_value->set_bool(_kiv_stream_free(stream, STREAM_FREE_KEEP_RESOURCE | how) >= 0 || !may_lose_data);
 }
