@@ -101,7 +101,6 @@ void write_places(char** path, const std::vector<place>& lines) {
 // As the heap does it: the limit rests while the error is reported.
 [[noreturn]] void meet_limit() {
     has_failed = true;
-    failing_chain = 0;
     fails_at = fails_again ? allocations + fails_again : 0;
     if (failure_file) write_places(&failure_file, {{allocations}});
     if (traces_left > 0 && traces_left--) {
@@ -116,7 +115,7 @@ void write_places(char** path, const std::vector<place>& lines) {
 
 void count_allocation() {
     ++allocations;
-    if (places_file || failing_chain) {
+    if (!has_failed && (places_file || failing_chain)) {
         place here = find_place();
         if (const uint64_t before = times_seen[here.far]++; before < 2) {
             here.far += before;
