@@ -384,7 +384,7 @@ uint32_t find_pages(vorn_mm_chunk_header* chunk, uint32_t pages) {
 
 // The first chunk starts with small pages, so that a short request holds little memory. A request that has come this
 // far would go on faulting them in one by one, which takes many times as long as one large page does.
-constexpr uint32_t pages_before_joining = pages_per_chunk / 2;
+constexpr uint32_t pages_before_joining = pages_per_chunk * 3 / 8;
 
 VORN_COLD void join_first_chunk(vorn_mm_heap* heap) {
     first_chunk_joined = true;
