@@ -35,6 +35,7 @@ void vorn_compiler_reset_stacks() {
 void vorn_compiler_deactivate() {
     vorn_stack_destroy(&compiler_globals.loop_var_stack);
     vorn_stack_destroy(&compiler_globals.delayed_oplines_stack);
+    compiler_globals.compiled_filename = nullptr; // a fatal error of the compiler has left it set
     vorn_hash_destroy(&compiler_globals.filenames_table);
     vorn_arena_destroy(compiler_globals.arena);
     compiler_globals.arena = nullptr;

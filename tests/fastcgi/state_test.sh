@@ -23,6 +23,9 @@ echo '<?kiv function f($x) { return array_map("f", [$x]); } f(1);' >www/endless.
 for time in 1 2 3 4; do # each finds the machine's stack as the first did
     expect 0 500 curl -s -o /dev/null -w '%{http_code}' "$site/endless.kiv"
 done
+echo '<?kiv yield;' >www/refused.kiv
+echo '<?kiv echo basename((new ParseError)->getFile());' >www/next.kiv
+expect 0 next.kiv curl -s "$site/refused.kiv" "$site/next.kiv"
 expect 0 "$process" curl -s "$site/process.kiv"
 
 # The same when memory runs out in the middle of a change, at each of its allocations in turn.
