@@ -112,13 +112,14 @@ endif()
 # passes in CI. Addresses find their way into the inputs, so nothing may move them: no chance, variable or checkout's path.
 # With KIV_FUZZ_SECONDS set, each searches by chance for so long instead, and goes on from what such runs have found.
 set(seconds "$ENV{KIV_FUZZ_SECONDS}")
-set(usual_runs 300000) # a minute or so; these are slower or faster than most
-set(runs_of_date_text 100000)
-set(runs_of_fastcgi 800000)
-set(runs_of_http_answer 150000)
-set(runs_of_script 120000)
-set(runs_of_url_rewriter 150000)
-set(runs_of_zone_file 800000)
+set(usual_runs 900000) # a minute or so; these are slower or faster than most
+set(runs_of_code 600000)
+set(runs_of_date_text 300000)
+set(runs_of_fastcgi 1400000)
+set(runs_of_http_answer 500000)
+set(runs_of_script 350000)
+set(runs_of_url_rewriter 300000)
+set(runs_of_zone_file 2000000)
 if(fuzzers)
   execute_process(COMMAND setarch -R true RESULT_VARIABLE refused ERROR_QUIET) # as it is in some containers
   if(NOT refused)
