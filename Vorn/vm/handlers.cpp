@@ -12,7 +12,11 @@ constexpr auto first_slots = [] { // of each opcode, and behind the last one
         first[opcode + 1] = first[opcode] + vm_slot_count(vm_rules.rules[opcode]);
     return first;
 }();
-static_assert(first_slots.back() == VM_GENERIC_SLOTS);
+// Extensions know handlers by their slots' numbers, so these are part of the interface. A new opcode goes behind the
+// last one. VM_GENERIC_SLOTS and the numbers of all variants in dispatch.h then grow by its slots, and a new
+// VORN_EXTENSION_API_NO keeps out the extensions that were built for the old numbers.
+static_assert(first_slots.back() == VM_GENERIC_SLOTS,
+              "an opcode was added, removed or has other operands: see the comment above");
 
 #define VM_FAMILY(name) vm_##name,
 constexpr const vm_entry* families[] = {VM_FAMILIES(VM_FAMILY)};

@@ -3,8 +3,10 @@ set -uo pipefail
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 cd "$work"
-unset SERVER_SOFTWARE SERVER_NAME GATEWAY_INTERFACE REQUEST_METHOD QUERY_STRING KIVRC
-export LC_ALL=C KIV_INI_SCAN_DIR=
+unset SERVER_SOFTWARE SERVER_NAME GATEWAY_INTERFACE REQUEST_METHOD QUERY_STRING
+export LC_ALL=C TZ=UTC KIVRC=/dev/null KIV_INI_SCAN_DIR= # an installed kiv.ini has no say here
+PATH+=:/usr/sbin:/sbin                                  # where servers are, but not in the path of every account
+umask 022
 failures=0
 
 # expect STATUS PATTERN COMMAND ...: the command's status, and its output and errors as a pattern of the shell

@@ -48,9 +48,11 @@ missing="Status: 404*No input file specified."
 expect 255 "$missing" kiv missing.kiv
 expect 255 "No input file specified." kiv -q folder
 for option in s w l; do expect 255 "No input file specified." kiv -q$option missing.kiv; done
-install -m 600 run.kiv secret.kiv
+install -m 0 run.kiv secret.kiv
 chmod 711 .
-expect 255 "Access denied." setpriv --reuid=65534 --clear-groups "$KIV_CGI" -q secret.kiv
+stranger=()
+((EUID)) || stranger=(setpriv --reuid=65534 --clear-groups) # root may read everything
+expect 255 "Access denied." "${stranger[@]}" "$KIV_CGI" -q secret.kiv
 
 # looking at scripts
 expect 0 "$head<code>*ran*</code>" kiv -s run.kiv

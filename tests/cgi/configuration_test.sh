@@ -1,5 +1,6 @@
 # Where settings come from, and which of them wins. The type of an empty page shows what default_mimetype is.
 . "$(dirname "$0")/checks.sh"
+unset KIVRC
 : >empty.kiv
 kiv() { "$KIV_CGI" "$@" empty.kiv | tr -d '\r' | sed -n '/^X-Powered/d; s/^Content-type: //; /./p'; }
 # sets TYPE FILE: a configuration file with this type

@@ -1,7 +1,8 @@
 # Kiv behind nginx, with the configuration that users get. The pages are in $work/www, errors in kiv.log and nginx.log.
 tests=$(cd "$(dirname "$0")/.." && pwd)
+((EUID)) || export TMPDIR=/tmp # nginx and pages run as other users, who must get in
 . "$tests/cgi/checks.sh"
-chmod 755 "$work" # nginx may answer as another user
+chmod 755 "$work"
 mkdir -p www
 kiv= nginx= site=
 trap 'stop_nginx; stop_kiv; rm -rf "$work"' EXIT

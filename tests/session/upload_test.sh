@@ -50,12 +50,16 @@ expect 0 "anna: two * done, small file 6 error 0 done upload error 0" \
     send -b KIVSESSID=up -F KIVSESSID=other -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small
 expect 0 sess_up ls store
 
-# The cookies are parsed once, however often the form names its progress: 100,000 times would take half a minute.
-printf -- '--B\r\nContent-Disposition: form-data; name=KIV_SESSION_UPLOAD_PROGRESS\r\n\r\n%d\r\n' {1..100000} >form
+# The cookies are parsed once, however often the form names its progress: it costs hardly more than one with other names.
 cookies=$(printf "c%d$(printf '[]%.0s' {1..60})=1; " {1..60})
-echo '<?kiv echo getrusage()["ru_utime.tv_sec"] < 5 ? "cheap" : "dear";' >cost.kiv
-expect 0 "*cheap" env GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 REQUEST_METHOD=POST "HTTP_COOKIE=$cookies" \
-    'CONTENT_TYPE=multipart/form-data; boundary=B' "CONTENT_LENGTH=$(wc -c <form)" "SCRIPT_FILENAME=$PWD/cost.kiv" \
-    bash -c '"$0" -d post_max_size=16M <form' "$KIV_CGI"
+echo '<?kiv $used = getrusage(); echo "\n", $used["ru_utime.tv_sec"] * 1000 + intdiv($used["ru_utime.tv_usec"], 1000);' >cost.kiv
+# cost NAME: the milliseconds that a form with 100,000 fields of this name takes
+cost() {
+    printf -- "--B\r\nContent-Disposition: form-data; name=$1\r\n\r\n%d\r\n" {1..100000} >form
+    env GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 REQUEST_METHOD=POST "HTTP_COOKIE=$cookies" \
+        'CONTENT_TYPE=multipart/form-data; boundary=B' "CONTENT_LENGTH=$(wc -c <form)" "SCRIPT_FILENAME=$PWD/cost.kiv" \
+        "$KIV_CGI" -d post_max_size=16M <form | tail -n 1
+}
+expect 0 '' test "$(cost KIV_SESSION_UPLOAD_PROGRESS)" -lt $((20 * $(cost KIV_SESSION_UPLOAD_PROGRES_)))
 ((failures == 0)) || tail -n 20 kiv.log nginx.log
 finish

@@ -173,13 +173,15 @@ TEST_F(policy_test, primary_script) {
     EXPECT_EQ(open("/~nobody-knows/index.kiv", ""), "none");
     core_globals.user_dir = user_dir.data();
     EXPECT_EQ(open("/~nobody-knows/index.kiv", root + "/lib/tool.kiv"), "ROOT/lib/tool.kiv");
-    EXPECT_EQ(open("/~root", root + "/lib/tool.kiv"), "none");
-    const passwd* me = getpwuid(0);
+    const passwd* me = getpwuid(geteuid());
+    ASSERT_NE(me, nullptr);
+    std::string home = std::string("/~") + me->pw_name;
+    EXPECT_EQ(open(home.c_str(), root + "/lib/tool.kiv"), "none");
     user_dir = fs::relative(web, me->pw_dir);
     core_globals.user_dir = user_dir.data();
-    EXPECT_EQ(open("/~root/index.kiv", root + "/lib/tool.kiv"),
+    EXPECT_EQ(open((home + "/index.kiv").c_str(), root + "/lib/tool.kiv"),
               without_root(std::string(me->pw_dir) + "/" + user_dir + "/index.kiv"));
-    EXPECT_EQ(open("/~root/../lib/tool.kiv", root + "/lib/tool.kiv"), "none");
+    EXPECT_EQ(open((home + "/../lib/tool.kiv").c_str(), root + "/lib/tool.kiv"), "none");
     vorn_resolve_path = hook;
 }
 

@@ -240,6 +240,7 @@ TEST_F(VirtualCwd, RealPaths) {
 }
 
 TEST_F(VirtualCwd, FileFunctions) {
+    umask(022);
     int fd = virtual_open("link/new", O_CREAT | O_WRONLY, 0640);
     ASSERT_GE(fd, 0);
     close(fd);
