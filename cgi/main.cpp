@@ -41,8 +41,8 @@ void print_security_alert() {
     kiv_printf("%s", "<b>Security Alert!</b> The KIV CGI cannot be accessed directly.\n\n"
                      "<p>Pages are served only when the web server says that it redirected the request here: it sets\n"
                      "the variable REDIRECT_STATUS, as a Tollan Action directive makes it do.</p>\n"
-                     "<p>The manual's pages on CGI security and on installation tell why, and how to set the server\n"
-                     "up. The directive cgi.force_redirect switches this check off.</p>\n");
+                     "<p>\"Plain CGI\" in docs/running.md tells why, and how to set the server up. The directive\n"
+                     "cgi.force_redirect switches this check off.</p>\n");
 }
 
 void answer(int code, const char* text) {

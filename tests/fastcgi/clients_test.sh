@@ -46,14 +46,42 @@ head -c 16 <&7 >answer
 stops ""
 stop_nginx
 
-# Whoever starts it may listen for it and hand over the socket; dl() is for the command line.
+# Whoever starts it may listen for it and hand over the socket, as systemd does; dl() is for the command line.
 echo '<?kiv echo function_exists("dl") ? "dl" : "no dl";' >www/dl.kiv
-perl -MIO::Socket::UNIX -e 'umask 0; $s = IO::Socket::UNIX->new(Local => "given.sock", Listen => 5) or die;
-    open STDIN, "<&", $s; exec @ARGV' "$KIV_CGI" 2>kiv.log &
-kiv=$!
-until_true test -S given.sock
+listening() {
+    perl -MIO::Socket::UNIX -e 'umask 0; $s = IO::Socket::UNIX->new(Local => "given.sock", Listen => 50) or die;
+        open STDIN, "<&", $s; exec @ARGV' "$@" 2>>kiv.log &
+    kiv=$!
+    until_true test -S given.sock
+}
+listening "$KIV_CGI"
 start_nginx unix:given.sock
 expect 0 "no dl" curl -s --max-time 60 "$site/dl.kiv"
 expect 0 "dl" "$KIV_CGI" -q www/dl.kiv
 stops ""
+
+# The socket outlives the server, so that a restart loses no visitor.
+restarts() {
+    exec 9<&0
+    for round in {1..8}; do
+        "$KIV_CGI" <&9 &
+        until [[ $(wc -l <seen1) -gt $((round * 2)) ]]; do sleep 0.05; done
+        kill $!
+        wait $!
+    done
+    touch restarted
+    exec "$KIV_CGI" <&9
+}
+rm given.sock
+touch seen1
+export -f restarts
+KIV_FCGI_CHILDREN=2 listening bash -c restarts
+start_nginx unix:given.sock
+for visitor in 1 2 3 4; do
+    while [[ ! -e restarted ]]; do curl -s --max-time 60 -w '\n' "$site/dl.kiv"; done >seen$visitor &
+    visitors+=($!)
+done
+wait "${visitors[@]}"
+stops ""
+expect 1 "" grep -hvx "no dl" seen1 seen2 seen3 seen4
 finish
