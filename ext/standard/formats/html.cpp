@@ -8,6 +8,7 @@
 #include <strings.h>
 
 #include "Vorn/base/vorn_text_builder.h"
+#include "Vorn/compiler/vorn_scan_blocks.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/runtime/vorn_multibyte.h"
@@ -304,6 +305,23 @@ constexpr auto plain_bytes = [] {
     return plain;
 }();
 
+// The first byte from `at` on that isn't plain, or the end. Most texts have their marks close together, so the blocks
+// begin only behind some plain bytes.
+size_t end_of_plain(const unsigned char* text, size_t at, size_t length) {
+    for (const size_t near = std::min(length, at + VORN_SCAN_BLOCK); at < near; ++at)
+        if (!plain_bytes[text[at]]) return at;
+    for (; length - at >= VORN_SCAN_BLOCK; at += VORN_SCAN_BLOCK) {
+        const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text + at));
+        // The comparison is signed, so that bytes above 127 are found, too.
+        uint32_t others = _mm_movemask_epi8(_mm_cmplt_epi8(block, _mm_set1_epi8(' ')));
+        if (others) others &= ~vorn_block_matches<'\t', '\n', '\r'>(text + at);
+        others |= vorn_block_matches<'&', '<', '>', '"', '\'', '\x7F'>(text + at);
+        if (others) return at + __builtin_ctz(others);
+    }
+    while (at < length && plain_bytes[text[at]]) ++at;
+    return at;
+}
+
 struct escaper {
     const unsigned char* text;
     size_t length;
@@ -366,10 +384,7 @@ struct escaper {
         };
         auto copy_to = [&](size_t end) { put({reinterpret_cast<const char*>(text) + copied, end - copied}); };
         for (;;) {
-            size_t start = at;
-            if (!entities)
-                while (start < length && plain_bytes[text[start]]) ++start;
-            at = start;
+            size_t start = at = entities ? at : end_of_plain(text, at, length);
             if (at >= length) break;
             if (std::string_view common = entities ? "" : common_reference(text[at]); !common.empty()) {
                 copy_to(start);
