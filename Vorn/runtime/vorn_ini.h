@@ -148,7 +148,7 @@ inline const char* vorn_ini_string(std::string_view name) { return vorn_ini_stri
 bool vorn_ini_set(std::string_view name, std::string_view value);
 
 // Rows of a directive table:
-//   ini_field<&basic_settings::user_agent>("user_agent", nullptr, INI_ALL, OnUpdateString, &settings)
+//   ini_field("user_agent", nullptr, INI_ALL, OnUpdateString, &settings, &basic_settings::user_agent)
 constexpr vorn_ini_entry_def ini_entry(const char* name, const char* value, int permission,
                                        vorn_ini_mh on_modify = nullptr, void* mh_offset = nullptr,
                                        void* mh_base = nullptr, void* mh_extra = nullptr,

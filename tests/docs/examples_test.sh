@@ -8,6 +8,7 @@ awk '
     /^```kiv .*\.kiv$/ { file = "www/" $2; next }
     /^```kiv$/ { example = name "-" FNR; file = example ".kiv"; first = 1; next }
     /^```request$/ { example = name "-" FNR; file = example ".sh"; next }
+    /^```cpp [a-z]+\.cpp$/ { file = $2; next }
     /^```output$/ { file = example ".out"; next }
     file && first && !/<\?/ { printf "<?kiv " >file }
     file { first = 0; print >file }
@@ -26,6 +27,13 @@ for expected in *.out; do
         ((++failures))
 done
 expect 1 '' grep -E 'Warning|Notice|error' kiv.log nginx.log
+
+# The guide's module does what it says.
+headers=${KIV_CGI%/cgi/*}/tests/installed/include/kiv
+expect 0 '' g++ -std=c++20 -fPIC -shared -fno-exceptions -fno-rtti -I "$headers" -o tally.so tally.cpp
+echo '<?kiv $t = new Tally; ini_set("tally.step", 5); $t->add(); $u = clone $t; echo $u->add(TALLY_DOZEN), str_first("Kiv");' \
+    >tally.kiv
+expect 0 17K "$KIV_CGI" -q -n -d extension="$PWD/tally.so" tally.kiv
 
 # The reference is made from the program.
 mkdir reference
