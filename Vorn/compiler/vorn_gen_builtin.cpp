@@ -1,4 +1,7 @@
 // Calls of well-known native functions, compiled into instructions of their own or into their result.
+//
+// Each function here exists twice, since a script can also call it by a name in a variable, or pass it on. Whoever
+// changes one changes the other, too; tests/compiler/inlined_functions.kiv calls both with the same values.
 #include "Vorn/runtime/vorn_api.h"
 #include "vorn_gen_tree.h"
 

@@ -381,3 +381,21 @@ void vorn_register_default_classes() {
     vorn_register_generator_ce();
 }
 }
+
+int64_t vorn_count_value(vval* value, const char* function) {
+    int64_t count;
+    if (value->is_array()) return vorn_array_count(value->arr);
+    if (value->is_object()) {
+        auto* get_count = value->obj->handlers->get_count;
+        if (get_count && get_count(value, &count) == SUCCESS) return count;
+        if (instanceof_function(value->obj->ce, vorn_ce_countable)) {
+            vval answer;
+            vorn_call_method(value, nullptr, nullptr, "count", &answer);
+            count = vval_get_long(&answer); // 0 after an exception
+            vval_release(&answer);
+            return count;
+        }
+    }
+    vorn_error(E_WARNING, "%s(): Parameter must be an array or an object that implements Countable", function);
+    return !value->is_null();
+}

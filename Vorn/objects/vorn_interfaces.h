@@ -89,6 +89,11 @@ vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_function** cache
                        vval* result, int argument_count, vval* arg1, vval* arg2);
 }
 
+// What count() and its instruction give: the number of elements, or what an object says of itself. Other values count
+// as one, and null as none, after a warning from the named function. The caller holds the value, since script code can
+// run.
+int64_t vorn_count_value(vval* value, const char* function);
+
 // The same with the name as a view, and as many arguments as are given.
 inline vval* vorn_call_method(vval* object, vorn_class_entry* ce, vorn_function** cache, std::string_view name,
                               vval* result, vval* arg1 = nullptr, vval* arg2 = nullptr) {

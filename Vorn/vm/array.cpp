@@ -118,17 +118,6 @@ struct InArray {
     }
 };
 
-bool count_object(vval* object, int64_t* count) {
-    if (auto* get_count = object->obj->handlers->get_count)
-        if (get_count(object, count) == SUCCESS) return true;
-    if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
-    vval answer;
-    vorn_call_method(object, nullptr, nullptr, "count", &answer);
-    *count = vval_get_long(&answer);
-    vval_release(&answer);
-    return true;
-}
-
 struct Count {
     template <Kind A>
     requires(A != Kind::None) static VORN_INLINE Next run(Frame* f, Next op) {
@@ -144,14 +133,7 @@ struct Count {
         vval* operand = operand_at(f, op, op->op1_type, op->op1);
         vval held; // the object's method may change the variable
         vval_copy_deref(&held, defined_at(f, op->op1_type, operand, op->op1));
-        int64_t count;
-        if (held.is_array()) {
-            count = vorn_array_count(held.arr);
-        } else if (!held.is_object() || !count_object(&held, &count)) {
-            count = !held.is_null();
-            vorn_error(E_WARNING, "count(): Parameter must be an array or an object that implements Countable");
-        }
-        result(f, op)->set_long(count);
+        result(f, op)->set_long(vorn_count_value(&held, "count"));
         vval_release(&held);
         free_operand_at(f, op->op1_type, op->op1);
         return resume_after(f);

@@ -10,33 +10,14 @@
 
 namespace {
 
-// False: there is nothing that counts its elements.
-bool count_object(vval* object, vval* result) {
-    auto* get_count = object->obj->handlers->get_count;
-    if (get_count) {
-        result->set_long(1);
-        if (get_count(object, &result->num) == SUCCESS) return true;
-    }
-    if (!instanceof_function(object->obj->ce, vorn_ce_countable)) return false;
-    vval answer;
-    vorn_call_method(object, nullptr, nullptr, "count", &answer);
-    if (answer.is_undef()) return true;
-    result->set_long(vval_get_long(&answer));
-    vval_release(&answer);
-    return true;
-}
-
 void fn_count(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     int64_t mode = COUNT_NORMAL;
     if (!read_args(frame, as_passed(value), OPTIONAL, mode)) return;
     value = vval_deref(value);
-    if (value->is_array())
-        return return_value->set_long(mode == COUNT_RECURSIVE ? kiv_count_recursive(value->arr)
-                                                              : vorn_array_count(value->arr));
-    if (value->is_object() && count_object(value, return_value)) return;
-    kiv_warn("Parameter must be an array or an object that implements Countable");
-    return_value->set_long(!value->is_null());
+    return_value->set_long(value->is_array() && mode == COUNT_RECURSIVE
+                               ? kiv_count_recursive(value->arr)
+                               : vorn_count_value(value, get_active_function_name()));
 }
 
 using Move = int (*)(const vorn_array* list, vorn_hash_position* at);
