@@ -70,7 +70,7 @@ void send_line(string_view text) {
 }
 
 bool is_field(string_view header, string_view name) {
-    return header.size() > name.size() && strncasecmp(header.data(), name.data(), name.size()) == 0;
+    return header.size() > name.size() && vorn_starts_with_ci(header, name);
 }
 
 string_view text_of(const vorn_llist_element* element) {

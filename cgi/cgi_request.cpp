@@ -47,8 +47,7 @@ bool is_regular_file(const char* path) {
 
 bool is_script_name(string_view path) {
     string_view extension{vorn_uv.import_use_extension, vorn_uv.import_use_extension_length};
-    return path.size() >= extension.size() &&
-           strncasecmp(path.data() + path.size() - extension.size(), extension.data(), extension.size()) == 0;
+    return path.size() >= extension.size() && vorn_equals_ci(path.substr(path.size() - extension.size()), extension);
 }
 
 // The length of the longest leading part that is a file; 0: there is none. A server hands over what is named like a

@@ -108,8 +108,9 @@ void print_modules() {
     vorn_hash_init(&sorted, module_registry.count, nullptr);
     vorn_hash_copy(&sorted, &module_registry, nullptr);
     auto by_name = [](const vorn_hash_bucket* a, const vorn_hash_bucket* b) -> int {
-        return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name,
-                          static_cast<vorn_module_entry*>(b->val.ptr)->name);
+        const std::string_view first = static_cast<vorn_module_entry*>(a->val.ptr)->name,
+                               second = static_cast<vorn_module_entry*>(b->val.ptr)->name;
+        return vorn_binary_strcasecmp(first.data(), first.size(), second.data(), second.size());
     };
     vorn_hash_sort_ex(&sorted, vorn_sort, by_name, false);
     kiv_printf("[KIV Modules]\n");

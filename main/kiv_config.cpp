@@ -34,8 +34,6 @@ vorn_array* current_section; // of a folder or a host; null: the settings for al
 bool in_special_section;
 bool has_per_dir_config, has_per_host_config;
 
-bool equals_ci(string_view a, string_view b) { return a.size() == b.size() && vorn_starts_with_ci(a, b); }
-
 char* keep(string_view text) { return pestrndup(text.data(), text.size(), true); }
 
 vval kept_string(const vval* value) {
@@ -90,7 +88,7 @@ void kiv_config_parser_cb(vval* name, vval* value, vval* offset, int kind, void*
     }
     if (target == &configuration && !in_special_section) // not from a folder's own file: modules are for everyone
         for (bool is_engine_extension : {false, true})
-            if (equals_ci(key, is_engine_extension ? "vorn_extension" : "extension")) {
+            if (vorn_equals_ci(key, is_engine_extension ? "vorn_extension" : "extension")) {
                 (is_engine_extension ? engine_extensions : extensions).emplace_back(vorn_view(value->str));
                 return;
             }

@@ -13,10 +13,6 @@
 
 namespace {
 
-bool equals_ci(const char* text, size_t length, std::string_view word) {
-    return length == word.size() && strncasecmp(text, word.data(), length) == 0;
-}
-
 template <class Number> struct named_value {
     std::string_view name;
     Number value;
@@ -127,8 +123,8 @@ extern "C" {
 uint8_t kiv_display_errors_mode(const char* text, size_t length) {
     if (!text) return KIV_DISPLAY_STDOUT;
     for (std::string_view word : {"on", "yes", "true", "stdout"})
-        if (equals_ci(text, length, word)) return KIV_DISPLAY_STDOUT;
-    if (equals_ci(text, length, "stderr")) return KIV_DISPLAY_STDERR;
+        if (vorn_equals_ci({text, length}, word)) return KIV_DISPLAY_STDOUT;
+    if (vorn_equals_ci({text, length}, "stderr")) return KIV_DISPLAY_STDERR;
     int64_t mode = vorn_atol(text, length);
     return mode >= KIV_DISPLAY_OFF && mode <= KIV_DISPLAY_STDERR ? static_cast<uint8_t>(mode)
                                                                  : uint8_t{KIV_DISPLAY_STDOUT};

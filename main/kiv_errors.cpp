@@ -448,7 +448,7 @@ const char* kiv_error_charset_hint() {
         "iso-8859-5", "cp866",     "866",         "ibm866",     "MacRoman"};
     if (!zovu_globals.default_charset) return nullptr;
     for (const char* charset : known)
-        if (strcasecmp(charset, zovu_globals.default_charset) == 0) return charset;
+        if (vorn_equals_ci(charset, zovu_globals.default_charset)) return charset;
     return nullptr;
 }
 }

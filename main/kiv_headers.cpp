@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::string_view white_space = " \t\n\v\f\r";
 
-bool equals_ci(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 std::string_view name_of(const zovu_header& header) {
     std::string_view line{header.header, header.header_len};
     size_t colon = line.find(':');
@@ -25,7 +22,7 @@ void remove_headers(std::string_view name) {
     vorn_llist* headers = &zovu_globals.zovu_headers.headers;
     auto is_named = [](void* header, void* name) -> int {
         std::string_view found = name_of(*static_cast<zovu_header*>(header));
-        return found.data() && equals_ci(found, *static_cast<std::string_view*>(name));
+        return found.data() && vorn_equals_ci(found, *static_cast<std::string_view*>(name));
     };
     size_t before;
     do {
@@ -133,10 +130,10 @@ int edit(int operation, const zovu_header_line& wanted) {
         return SUCCESS;
     }
     std::string_view name = name_of(header);
-    if (equals_ci(name, "Content-Type")) set_content_type(&header, name.size() + 1);
-    else if (equals_ci(name, "Content-Length")) disable_output_compression();
-    else if (equals_ci(name, "Location")) redirect(wanted.response_code);
-    else if (equals_ci(name, "WWW-Authenticate")) set_response_code(401);
+    if (vorn_equals_ci(name, "Content-Type")) set_content_type(&header, name.size() + 1);
+    else if (vorn_equals_ci(name, "Content-Length")) disable_output_compression();
+    else if (vorn_equals_ci(name, "Location")) redirect(wanted.response_code);
+    else if (vorn_equals_ci(name, "WWW-Authenticate")) set_response_code(401);
     if (wanted.response_code) set_response_code(static_cast<int>(wanted.response_code));
     store(header, operation);
     return SUCCESS;

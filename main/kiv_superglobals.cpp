@@ -44,7 +44,7 @@ bool create_get(vorn_string* name) { return create_from_text(name, PARSE_GET, is
 bool create_cookie(vorn_string* name) { return create_from_text(name, PARSE_COOKIE, is_wanted('C')); }
 bool create_post(vorn_string* name) {
     const char* method = zovu_globals.request_info.request_method;
-    bool has_form = !zovu_globals.headers_sent && method && strcasecmp(method, "POST") == 0;
+    bool has_form = !zovu_globals.headers_sent && method && vorn_equals_ci(method, "POST");
     return create_from_text(name, PARSE_POST, is_wanted('P') && has_form);
 }
 

@@ -158,9 +158,9 @@ struct part {
             char* word = readers.word(encoding, &at, ';');
             if (char* equals = std::strchr(word, '=')) {
                 *equals = 0;
-                char** wanted = strcasecmp(word, "name") == 0       ? &name
-                                : strcasecmp(word, "filename") == 0 ? &filename
-                                                                    : nullptr;
+                char** wanted = vorn_equals_ci(word, "name")       ? &name
+                                : vorn_equals_ci(word, "filename") ? &filename
+                                                                   : nullptr;
                 if (wanted) _efree(std::exchange(*wanted, readers.quoted_word(encoding, equals + 1)));
             }
             _efree(word);
@@ -173,9 +173,7 @@ struct part {
 
 private:
     smart_string* start_field(string_view key) { // the first of a name counts
-        auto is = [key](string_view wanted) {
-            return key.size() == wanted.size() && strncasecmp(key.data(), wanted.data(), key.size()) == 0;
-        };
+        auto is = [key](string_view wanted) { return vorn_equals_ci(key, wanted); };
         smart_string* field = is("Content-Disposition") ? &disposition : is("Content-Type") ? &type : nullptr;
         if (!field || field->c) return nullptr;
         smart_string_extend(field, 0);
@@ -304,7 +302,7 @@ private:
         } else {
             tell(UPLOAD_EVENT_FORM_DATA, kiv_upload_form_data{bytes_read(), name, &text.c, length, nullptr});
         }
-        if (strcasecmp(name, "MAX_FILE_SIZE") == 0) form_size_limit = std::strtoll(text.c, nullptr, 10);
+        if (vorn_equals_ci(name, "MAX_FILE_SIZE")) form_size_limit = std::strtoll(text.c, nullptr, 10);
         smart_string_free(&text);
     }
 
@@ -402,7 +400,7 @@ private:
 // Cut out of the content type in place. Null: reported as missing or broken.
 char* find_boundary(char* content_type) {
     char* at = std::strstr(content_type, "boundary");
-    if (!at) at = strcasestr(content_type, "boundary");
+    if (!at) at = const_cast<char*>(vorn_find_ci(content_type, "boundary"));
     if (at) at = std::strchr(at, '=');
     if (!at) {
         warn_plainly("Missing boundary in multipart/form-data POST data");

@@ -190,7 +190,7 @@ void zovu_handle_post(void* target) {
 
 char* zovu_getenv(const char* name, size_t length) {
     // A request's header "Proxy" must not pass for the setting. The name may be cut short.
-    if (strncasecmp(name, "HTTP_PROXY", length) == 0) return nullptr;
+    if (vorn_starts_with_ci("HTTP_PROXY", {name, length})) return nullptr;
     const char* found = zovu_module_record.getenv ? zovu_module_record.getenv(name, length) : nullptr;
     if (!found) return nullptr;
     char* value = _estrdup(found);

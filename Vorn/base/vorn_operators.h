@@ -177,7 +177,17 @@ inline bool vorn_string_equals_ci(const vorn_string* a, const vorn_string* b) {
     return a == b || (a->len == b->len && vorn_binary_strcasecmp(a->bytes, a->len, b->bytes, b->len) == 0);
 }
 
-// True when the text begins with the prefix, whatever the case of their ASCII letters.
+// These compare texts whatever the case of their ASCII letters. The C library's functions go by the locale, in which
+// "I" and "i" may be no pair, so the system's own words are never compared by them.
 inline bool vorn_starts_with_ci(std::string_view text, std::string_view prefix) {
     return vorn_binary_strncasecmp(text.data(), text.size(), prefix.data(), prefix.size(), prefix.size()) == 0;
+}
+inline bool vorn_equals_ci(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && vorn_starts_with_ci(a, b);
+}
+// The first place of the part, or null.
+inline const char* vorn_find_ci(std::string_view text, std::string_view part) {
+    for (; text.size() >= part.size(); text.remove_prefix(1))
+        if (vorn_starts_with_ci(text, part)) return text.data();
+    return nullptr;
 }

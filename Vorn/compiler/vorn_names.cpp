@@ -40,9 +40,7 @@ bool vorn_class_name_is_reserved(const vorn_string* name) {
                                                     "static", "string", "true",  "void", "iterable", "object"};
     std::string_view last = last_part(name);
     for (std::string_view word : reserved)
-        if (last.size() == word.size() &&
-            vorn_binary_strcasecmp(last.data(), last.size(), word.data(), word.size()) == 0)
-            return true;
+        if (vorn_equals_ci(last, word)) return true;
     return false;
 }
 

@@ -52,6 +52,7 @@ int take_number(vval* value, const byte* end) {
 }
 
 int take_word(vval* value, const byte* end, int token) {
+    if (scanner.state == yycVALUE && is_last_dollar(end)) return take_string(value, end);
     if (scanner.mode != INI_SCANNER_TYPED || scanner.state != yycVALUE)
         value->set_string(vorn_ini_token_string(token == BOOL_TRUE ? "1" : ""));
     else if (token == NULL_NULL) value->set_null();

@@ -55,7 +55,7 @@ bool put_first(vorn_hash_bucket* modules, uint32_t at, uint32_t count) {
             find_dependency(module, [&](const vorn_module_dep& dep) {
                 if (dep.kind == MODULE_DEP_CONFLICTS) return false;
                 for (place = at + 1; place < count; ++place)
-                    if (strcasecmp(module_of(modules[place])->name, dep.name) == 0) return true;
+                    if (vorn_equals_ci(module_of(modules[place])->name, dep.name)) return true;
                 place = 0;
                 return false;
             });

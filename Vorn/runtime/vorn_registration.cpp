@@ -63,10 +63,7 @@ std::string_view class_name_of(vorn_type type, bool* allows_null) {
 bool names_a_scope(vorn_type type) {
     bool allows_null;
     std::string_view name = class_name_of(type, &allows_null);
-    auto is = [name](std::string_view word) {
-        return vorn_binary_strcasecmp(name.data(), name.size(), word.data(), word.size()) == 0;
-    };
-    return is("self") || is("parent");
+    return vorn_equals_ci(name, "self") || vorn_equals_ci(name, "parent");
 }
 
 // Functions with declared types get a table of their own, in which classes are interned names.

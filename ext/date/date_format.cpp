@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <optional>
 
 #include "Vorn/base/vorn_text_builder.h"
 #include "Vorn/runtime/vorn_parameters.h"
@@ -261,40 +262,42 @@ vorn_string* kiv_format_date(const char* format, size_t length, int64_t epoch, i
     return date_formatter{out, &instant.time, local != 0, &instant.zone}.run({format, length});
 }
 
-int32_t kiv_idate(char character, int64_t epoch, int gmt) {
-    const date_instant instant(epoch, !gmt);
+// One part of the date as a number, or nothing for a letter that has none.
+static std::optional<int64_t> number_for(char letter, int64_t epoch, bool local) {
+    const date_instant instant(epoch, local);
     const datelib_time* t = &instant.time;
-    auto value = [&]() -> int64_t {
-        switch (character) {
-        case 'B': return swatch_beat(t);
-        case 'd':
-        case 'j': return t->day;
-        case 'h':
-        case 'g': return twelve_hour(t);
-        case 'H':
-        case 'G': return t->hour;
-        case 'i': return t->minute;
-        case 'I': return t->is_dst;
-        case 'L': return is_leap_year(t);
-        case 'm':
-        case 'n': return t->month;
-        case 's': return t->second;
-        case 't': return datelib_month_days(t->year, t->month);
-        case 'U': return epoch;
-        case 'w': return weekday(t);
-        case 'W': {
-            int64_t week, week_year;
-            datelib_iso_week(t->year, t->month, t->day, &week, &week_year);
-            return week;
-        }
-        case 'y': return t->year % 100;
-        case 'Y': return t->year;
-        case 'z': return datelib_year_day(t->year, t->month, t->day);
-        case 'Z': return t->utc_offset;
-        default: return -1;
-        }
-    };
-    return static_cast<int32_t>(value());
+    switch (letter) {
+    case 'B': return swatch_beat(t);
+    case 'd':
+    case 'j': return t->day;
+    case 'h':
+    case 'g': return twelve_hour(t);
+    case 'H':
+    case 'G': return t->hour;
+    case 'i': return t->minute;
+    case 'I': return t->is_dst;
+    case 'L': return is_leap_year(t);
+    case 'm':
+    case 'n': return t->month;
+    case 's': return t->second;
+    case 't': return datelib_month_days(t->year, t->month);
+    case 'U': return epoch;
+    case 'w': return weekday(t);
+    case 'W': {
+        int64_t week, week_year;
+        datelib_iso_week(t->year, t->month, t->day, &week, &week_year);
+        return week;
+    }
+    case 'y': return t->year % 100;
+    case 'Y': return t->year;
+    case 'z': return datelib_year_day(t->year, t->month, t->day);
+    case 'Z': return t->utc_offset;
+    default: return std::nullopt;
+    }
+}
+
+int32_t kiv_idate(char character, int64_t epoch, int gmt) {
+    return static_cast<int32_t>(number_for(character, epoch, !gmt).value_or(-1));
 }
 
 void fn_date(vorn_execute_data* frame, vval* return_value) { format_function(frame, return_value, true); }
@@ -306,9 +309,9 @@ void fn_idate(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     if (!read_args(frame, format, OPTIONAL, epoch)) return;
     if (format.size() != 1) return kiv_warn("idate format is one char");
-    int32_t value = kiv_idate(format[0], epoch, 0);
-    if (value == -1) return kiv_warn("Unrecognized date format token.");
-    return_value->set_long(value);
+    const auto value = number_for(format[0], epoch, true);
+    if (!value) return kiv_warn("Unrecognized date format token.");
+    return_value->set_long(*value);
 }
 
 // %s is written out here: the C library would work it out in the process's own zone.

@@ -54,7 +54,10 @@ void kiv_mktime(vorn_execute_data* frame, vval* return_value, int gmt) {
     if (year >= 0 && year < 70) year += 2000;
     else if (year >= 70 && year <= 100) year += 1900;
     uint32_t count = frame->num_args();
-    if (!count) kiv_error_docref0(nullptr, E_DEPRECATED, "You should be using the time() function instead");
+    if (!count) {
+        kiv_error_docref0(nullptr, E_DEPRECATED, "You should be using the time() function instead");
+        return return_value->set_long(kiv_time());
+    }
 
     datelib_time time = date_instant(kiv_time(), !gmt).time;
     int64_t* const fields[] = {&time.hour, &time.minute, &time.second, &time.month, &time.day, &time.year};

@@ -257,8 +257,8 @@ bool date_period_restore(period_state* period, const vorn_array* stored) {
     const vval* step = date_stored_value(stored, "interval", VVAL_OBJECT);
     const vval* count = date_stored_value(stored, "recurrences", VVAL_LONG);
     const vval* include_start = date_stored_value(stored, "include_start_date");
-    if (!step || step->obj->ce != date_ce_interval || !count || count->num < 0 || count->num > INT32_MAX ||
-        !include_start || !include_start->is_bool())
+    if (!step || step->obj->ce != date_ce_interval || !count || count->num < 0 || !include_start ||
+        !include_start->is_bool())
         return false;
     const interval_object* interval = vorn_native<interval_object>(step->obj);
     period->interval = interval->diff;
@@ -309,7 +309,7 @@ void fn_get_recurrences(vorn_execute_data* frame, vval* return_value) {
 constexpr vorn_function_entry methods[] = {
     function<"__construct($start, $interval=, $end=, $options=)">(fn_construct),
     function<"__wakeup()">(fn_wakeup),
-    function<"__set_state(array $array)">(fn_set_state, VORN_FN_STATIC),
+    function<"__set_state($array)">(fn_set_state, VORN_FN_STATIC),
     function<"getStartDate()">(fn_get_start_date),
     function<"getEndDate()">(fn_get_end_date),
     function<"getDateInterval()">(fn_get_date_interval),

@@ -20,8 +20,9 @@ void date_sun_common(vorn_execute_data* frame, vval* return_value, bool is_sunse
         return kiv_warn("Wrong return format given, pick one of SUNFUNCS_RET_TIMESTAMP, SUNFUNCS_RET_STRING "
                         "or SUNFUNCS_RET_DOUBLE");
 
-    if (count < 6) gmt_offset = date_instant(0).zone.utc_offset / 3600; // whole hours, as they were in 1970
-    datelib_time time = date_instant(epoch).time;
+    const date_instant instant(epoch);
+    if (count < 6) gmt_offset = instant.zone.utc_offset / 3600.0;
+    datelib_time time = instant.time;
     double rise_hours, set_hours;
     int64_t rise, set, transit;
     int status = datelib_sun_rise_set(&time, longitude, latitude, 90 - zenith, 1, &rise_hours, &set_hours, &rise, &set,

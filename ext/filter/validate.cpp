@@ -243,7 +243,7 @@ bool kiv_filter_boolean(vval* value, int64_t, vval*) {
     };
     string_view text = trimmed(value);
     for (auto [word, truth] : words)
-        if (vorn_binary_strcasecmp(text.data(), text.size(), word.data(), word.size()) == 0) {
+        if (vorn_equals_ci(text, word)) {
             vorn_store(value, made(&vval::set_bool, truth));
             return true;
         }

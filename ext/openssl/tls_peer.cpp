@@ -11,17 +11,13 @@ namespace {
 
 constexpr int64_t DEFAULT_VERIFY_DEPTH = 9;
 
-bool same_but_for_case(string_view a, string_view b) {
-    return vorn_binary_strcasecmp(a.data(), a.size(), b.data(), b.size()) == 0;
-}
-
 bool is_forgiven(const kiv_tls_state* tls, long error) {
     return error == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT && tls->allows_self_signed;
 }
 
 bool kiv_tls_fingerprint_differs(const X509* cert, const char* digest_name, const vorn_string* expected) {
     vorn_string* fingerprint = kiv_openssl_cert_fingerprint(cert, digest_name, false);
-    const bool differs = !fingerprint || !same_but_for_case(vorn_view(fingerprint), vorn_view(expected));
+    const bool differs = !fingerprint || !vorn_equals_ci(vorn_view(fingerprint), vorn_view(expected));
     vorn_string_release_maybe(fingerprint);
     return differs;
 }
@@ -148,14 +144,14 @@ void kiv_tls_capture_peer(kiv_stream* stream, X509* cert) {
 }
 
 bool kiv_tls_host_match(string_view name, string_view pattern) {
-    if (same_but_for_case(name, pattern)) return true;
+    if (vorn_equals_ci(name, pattern)) return true;
     const size_t star = pattern.find('*');
     if (star == pattern.npos || pattern.find('.') < star) return false;
     const string_view prefix = pattern.substr(0, star), suffix = pattern.substr(star + 1);
     if (prefix.size() + suffix.size() > name.size()) return false;
     const string_view middle = name.substr(prefix.size(), name.size() - prefix.size() - suffix.size());
-    return same_but_for_case(name.substr(0, prefix.size()), prefix) &&
-           same_but_for_case(name.substr(name.size() - suffix.size()), suffix) && middle.find('.') == middle.npos;
+    return vorn_equals_ci(name.substr(0, prefix.size()), prefix) &&
+           vorn_equals_ci(name.substr(name.size() - suffix.size()), suffix) && middle.find('.') == middle.npos;
 }
 
 void kiv_tls_warn_of_weak_certificate(const char* whose) {

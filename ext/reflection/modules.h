@@ -43,7 +43,7 @@ template <class Visit> void for_each_directive(const vorn_module_entry* module, 
 template <class Visit> void for_each_class(const vorn_module_entry* module, Visit visit) {
     for (vorn_hash_bucket& entry : vorn_each(executor_globals.class_table)) {
         vorn_class_entry* ce = entry.val.ce;
-        if (module_of(ce) && strcasecmp(module_of(ce)->name, module->name) == 0)
+        if (module_of(ce) && vorn_equals_ci(module_of(ce)->name, module->name))
             visit(ce, vorn_string_equals_ci(ce->name, vorn_view(entry.key)) ? nullptr : entry.key);
     }
 }

@@ -203,7 +203,7 @@ int ks_send_cache_headers() {
         return FAILURE;
     }
     for (auto [name, add_headers] : ks_cache_limiters)
-        if (strcasecmp(name, ks_globals.cache_limiter) == 0) add_headers();
+        if (vorn_equals_ci(name, ks_globals.cache_limiter)) add_headers();
     return SUCCESS;
 }
 

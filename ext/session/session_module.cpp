@@ -116,13 +116,13 @@ int kiv_session_register_serializer(const char* name, vorn_string* (*encode)(), 
 
 const ks_module* _kiv_find_ks_module(const char* name) {
     for (const ks_module** handler = handlers; *handler; ++handler)
-        if (strcasecmp((*handler)->name, name) == 0) return *handler;
+        if (vorn_equals_ci((*handler)->name, name)) return *handler;
     return nullptr;
 }
 
 const ks_serializer* _kiv_find_ks_serializer(const char* name) {
     for (const ks_serializer* serializer = serializers; serializer->name; ++serializer)
-        if (strcasecmp(serializer->name, name) == 0) return serializer;
+        if (vorn_equals_ci(serializer->name, name)) return serializer;
     return nullptr;
 }
 

@@ -70,7 +70,7 @@ constexpr kiv_stream_ops kiv_stream_gzio_ops = {
 
 const char* without_scheme(const char* path) {
     for (std::string_view scheme : {"compress.zlib://", "zlib:"})
-        if (strncasecmp(path, scheme.data(), scheme.size()) == 0) return path + scheme.size();
+        if (vorn_starts_with_ci(path, scheme)) return path + scheme.size();
     return path;
 }
 

@@ -94,8 +94,8 @@ struct setting {
 };
 
 kiv_stream_filter* kiv_zlib_filter_create(const char* name, vval* parameters, uint8_t persistent) {
-    bool inflates = strcasecmp(name, kiv_zlib_inflate_ops.label) == 0;
-    if (!inflates && strcasecmp(name, kiv_zlib_deflate_ops.label) != 0) return nullptr;
+    bool inflates = vorn_equals_ci(name, kiv_zlib_inflate_ops.label);
+    if (!inflates && !vorn_equals_ci(name, kiv_zlib_deflate_ops.label)) return nullptr;
     setting memory{MAX_MEM_LEVEL, 1, MAX_MEM_LEVEL, "Invalid parameter give for memory level"};
     setting window{ZLIB_ENCODING_RAW, ZLIB_ENCODING_RAW, inflates ? ZLIB_ENCODING_ANY : ZLIB_ENCODING_GZIP,
                    "Invalid parameter give for window size"};

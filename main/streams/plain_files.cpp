@@ -332,7 +332,10 @@ kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** 
         kiv_stdio_stream_data file{.fd = fd};
         if (!(options & STREAM_FOR_INCLUDE)) stream = _kiv_stream_fopen_from_fd(fd, mode, persistent_id);
         else if (!refresh_stat(&file) || S_ISREG(file.sb.st_mode)) stream = new_stdio_stream(file, mode, persistent_id);
-        else close(fd); // scripts are regular files
+        else { // scripts are regular files
+            close(fd);
+            errno = S_ISDIR(file.sb.st_mode) ? EISDIR : EINVAL;
+        }
     }
     _efree(persistent_id);
     if (stream && opened_path) *opened_path = vorn_string_init(real_path, false);

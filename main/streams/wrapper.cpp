@@ -58,7 +58,7 @@ vorn_string* join_logged(kiv_stream_wrapper* wrapper) {
     if (!logged) return nullptr;
     smart_str text{};
     for (vorn_hash_bucket& bucket : vorn_each(logged->arr)) {
-        if (text.s) smart_str_append(&text, core_globals.html_errors ? "<br />\n" : "\n");
+        if (text.s) smart_str_append(&text, "\n");
         smart_str_append(&text, bucket.val.str);
     }
     return smart_str_extract(&text);

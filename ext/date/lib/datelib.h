@@ -333,8 +333,9 @@ const datelib_zone_abbr* abbreviation_table();
 // without a zone, which then has that zone.
 void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info);
 // Finds the instant after the fields or the relative part of a time were changed, and makes the fields agree with it.
-// If the clock shows what it did `before` (null: nothing is known), in the same zone, the instant stays: in the hour
-// that comes twice, the fields can't tell which is meant.
+// In the hour that comes twice, the fields can't tell which instant is meant. So where the clock shows the same as
+// after the hours, minutes and seconds of the relative part have passed since `before` (null: nothing is known), that
+// is it.
 void datelib_settle(datelib_time* time, const datelib_time* before);
 
 // Brings the civil fields into range by carrying over, so that 32 January becomes 1 February.

@@ -191,11 +191,14 @@ void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info) {
 }
 
 void datelib_settle(datelib_time* time, const datelib_time* before) {
+    const datelib_relative_time& relative = time->relative;
+    const int64_t amount = add_capped(add_capped(mul_capped(relative.h, 3600), mul_capped(relative.i, 60)), relative.s);
+    const int64_t elapsed = before ? add_capped(before->epoch, time->have_relative ? amount : 0) : 0;
     datelib_update_epoch(time, nullptr);
     time->relative = {};
-    if (before && time->zone_type == DATELIB_ZONE_ID && time->tz_info == before->tz_info &&
-        time->epoch != before->epoch && civil_seconds(time) == civil_seconds(before)) {
-        time->epoch = before->epoch;
+    if (before && time->zone_type == DATELIB_ZONE_ID && time->tz_info == before->tz_info && time->epoch != elapsed &&
+        civil_seconds(time) == add_capped(elapsed, datelib_zone_moment_at(time->tz_info, elapsed).utc_offset)) {
+        time->epoch = elapsed;
         datelib_set_rules_zone(time, time->tz_info);
     }
     datelib_update_civil(time);

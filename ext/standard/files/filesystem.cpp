@@ -183,7 +183,7 @@ struct kiv_meta_tags_data {
         return c >= 0 ? c : _kiv_stream_getc(stream);
     }
     std::string_view view() const { return {text, length}; }
-    bool is(const char* word) const { return length == std::strlen(word) && strncasecmp(text, word, length) == 0; }
+    bool is(const char* word) const { return vorn_equals_ci(view(), word); }
 };
 
 meta_token kiv_next_meta_token(kiv_meta_tags_data* data) {

@@ -83,8 +83,7 @@ html_charset kiv_html_determine_charset(const char* given) {
     std::string_view name = *given ? given : configured_charset();
     if (name.empty()) return UTF_8;
     for (const charset_name& known : charset_names)
-        if (name.size() == std::strlen(known.name) && strncasecmp(name.data(), known.name, name.size()) == 0)
-            return known.charset;
+        if (vorn_equals_ci(name, known.name)) return known.charset;
     kiv_warn("charset `%.*s' not supported, assuming utf-8", static_cast<int>(name.size()), name.data());
     return UTF_8;
 }

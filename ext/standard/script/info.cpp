@@ -138,8 +138,9 @@ void print_modules() {
     vorn_hash_copy(&modules, &module_registry, nullptr);
     auto entry = [](const vorn_hash_bucket& bucket) { return static_cast<vorn_module_entry*>(bucket.val.ptr); };
     auto by_name = [](const vorn_hash_bucket* a, const vorn_hash_bucket* b) -> int {
-        return strcasecmp(static_cast<vorn_module_entry*>(a->val.ptr)->name,
-                          static_cast<vorn_module_entry*>(b->val.ptr)->name);
+        const std::string_view first = static_cast<vorn_module_entry*>(a->val.ptr)->name,
+                               second = static_cast<vorn_module_entry*>(b->val.ptr)->name;
+        return vorn_binary_strcasecmp(first.data(), first.size(), second.data(), second.size());
     };
     vorn_hash_sort_ex(&modules, vorn_sort, by_name, false);
     auto has_section = [](const vorn_module_entry* module) { return module->info || module->version; };

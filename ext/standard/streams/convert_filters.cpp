@@ -364,7 +364,7 @@ kiv_stream_filter* create_convert(const char* name, vval* params, uint8_t persis
     }
     const char* dot = std::strchr(name, '.');
     for (const auto& known : conversions) {
-        if (!dot || strcasecmp(dot + 1, known.name) != 0) continue;
+        if (!dot || !vorn_equals_ci(dot + 1, known.name)) continue;
         auto* data = static_cast<kiv_convert_filter*>(pemalloc(sizeof(kiv_convert_filter), persistent));
         *data = {known.create(params, persistent), pestrdup(name, persistent)};
         return _kiv_stream_filter_alloc(&convert_ops, data, persistent);

@@ -178,11 +178,11 @@ bool may_include(int options) {
 kiv_stream* kiv_self_wrapper_open(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options,
                                   vorn_string** opened_path, kiv_stream_context*) {
     auto take = [&](std::string_view word) {
-        if (strncasecmp(path, word.data(), word.size()) != 0) return false;
+        if (!vorn_starts_with_ci(path, word)) return false;
         path += word.size();
         return true;
     };
-    auto equals = [&](const char* word) { return strcasecmp(path, word) == 0; };
+    auto equals = [&](const char* word) { return vorn_equals_ci(path, word); };
     take("kiv://");
 
     if (take("temp")) {

@@ -35,7 +35,7 @@ template <class State> void free_state(kiv_stream_filter* filter) {
 // A factory of its own name, in any case, whose filters have a state that starts with zeros.
 template <const kiv_stream_filter_ops& ops, class State>
 kiv_stream_filter* create_with_state(const char* name, vval*, uint8_t persistent) {
-    if (strcasecmp(name, ops.label) != 0) return nullptr;
+    if (!vorn_equals_ci(name, ops.label)) return nullptr;
     return _kiv_stream_filter_alloc(&ops, pecalloc(1, sizeof(State), persistent), persistent);
 }
 

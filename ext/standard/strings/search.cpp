@@ -130,7 +130,7 @@ template <bool fold_case> void fn_last_position(vorn_execute_data* frame, vval* 
     return_value->set_false();
     if (!read_args(frame, haystack, value, OPTIONAL, offset)) return;
     std::string_view needle;
-    if (!read_needle(value, &needle) || !haystack->len || needle.empty()) return;
+    if (!haystack->len || !read_needle(value, &needle) || needle.empty()) return;
     auto length = static_cast<int64_t>(haystack->len);
     if (offset > length || offset < -length) return kiv_warn("Offset is greater than the length of haystack string");
     size_t from = std::max<int64_t>(offset, 0), to = offset < 0 ? length + offset : length;
@@ -160,7 +160,7 @@ void fn_strrchr(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     if (!read_args(frame, haystack, value)) return;
     return_value->set_false();
-    if (!read_needle(value, &needle)) return;
+    if (haystack.empty() || !read_needle(value, &needle)) return;
     size_t found = haystack.rfind(needle.data()[0]); // of an empty one, the NUL behind it
     if (found != not_found) return_value->set_string(vorn_string_init_fast(haystack.substr(found)));
 }

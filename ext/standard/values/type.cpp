@@ -32,7 +32,7 @@ void fn_settype(vorn_execute_data* frame, vval* return_value) {
     std::string_view name;
     if (!read_args(frame, by_ref(variable), name)) return;
     for (const auto& type : types) {
-        if (strcasecmp(name.data(), type.name) != 0) continue;
+        if (!vorn_equals_ci(name.data(), type.name)) continue;
         if (type.convert) type.convert(variable);
         else kiv_warn("Cannot convert to resource type");
         return return_value->set_bool(type.convert);

@@ -579,7 +579,7 @@ struct reader {
         if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) return nullptr;
         auto* info = vorn_hash_str_find_ptr<vorn_property_info>(&ce->properties_info, {name, length});
         bool names_class = class_part && *class_part != '*';
-        if (!info || (names_class && strcasecmp(class_part, ce->name->bytes) != 0)) return key;
+        if (!info || (names_class && !vorn_equals_ci(class_part, vorn_view(ce->name)))) return key;
         return names_class && info->flags & VORN_FN_PRIVATE ? key : info->name;
     }
 };

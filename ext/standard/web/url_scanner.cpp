@@ -26,10 +26,6 @@ void assign(smart_str* to, string_view text) {
     smart_str_append(to, text);
 }
 
-bool equals_ci(string_view a, string_view b) {
-    return vorn_binary_strcasecmp(a.data(), a.size(), b.data(), b.size()) == 0;
-}
-
 bool is_web_address(const kiv_url* url) {
     return !url->scheme || vorn_string_equals_ci(url->scheme, "http") || vorn_string_equals_ci(url->scheme, "https");
 }
@@ -212,7 +208,7 @@ struct scanner {
         const size_t end = run_end(at, [](char c) { return letters.has(c) || c == '-'; });
         if (end == text.size()) return false;
         assign(&state.attr_name, text.substr(at, end - at));
-        state.at_action_attr = state.in_form_tag && equals_ci(view(state.attr_name), "action");
+        state.at_action_attr = state.in_form_tag && vorn_equals_ci(view(state.attr_name), "action");
         return go_on(end, URL_SCAN_BEFORE_VALUE);
     }
 
@@ -236,7 +232,7 @@ struct scanner {
         const string_view value = text.substr(start, end - start);
         // Of several actions, browsers take the first.
         if (state.at_action_attr && view(state.form_action).empty()) assign(&state.form_action, value);
-        if (equals_ci(view(state.attr_name), view(state.tag_attribute))) {
+        if (vorn_equals_ci(view(state.attr_name), view(state.tag_attribute))) {
             copy_up_to(start);
             url_rewriter_rewrite_url(value, &state.output_text, view(state.query_vars), &state);
             copied = end;

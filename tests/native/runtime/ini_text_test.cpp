@@ -71,6 +71,7 @@ TEST(IniText, QuotesAndDollars) {
         {R"(k = "a\"b\\c\$d\te;=")", R"(k='a"b\c$d\te;=')"},
         {"k = \"C:\\dir\\\"\nx = 1", "k='C:\\dir\\' x='1'"},
         {"k = \"C:\\\\dir\\\\\" ; c\nx = 1", "k='C:\\dir\\' x='1'"},
+        {"k = no$\nx = null$", "k='no$' x='null$'"},
         {"k = \"a\nb\"\nx = 'a\nb'", "k='a\nb' x='a\nb'"},
         {"k = \"\\${KIV_TEST}$5\"", "k='${KIV_TEST}$5'"},
         {"k = $\nx = a$\r\ny = E_ALL$\nz = $a$;b$", "k='$' x='a$' y='E_ALL$' z='$a$;b$'"},

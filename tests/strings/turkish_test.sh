@@ -1,0 +1,17 @@
+#!/usr/bin/env bash
+# The system's own words in a locale where "I" and "i" are no pair, which is made for this test.
+set -euo pipefail
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+localedef -i tr_TR -f UTF-8 "$work/tr_TR.UTF-8" || (($? == 1)) # 1: with warnings
+
+cat >"$work/words.kiv" <<'END_OF_SCRIPT'
+<?kiv
+$locale = setlocale(LC_ALL, 'tr_TR.UTF-8');
+header('LOCATION: /next');
+$number = '5';
+settype($number, 'INTEGER');
+echo $locale, ' ', http_response_code(), ' ', gettype($number), ' ', htmlspecialchars('a', ENT_QUOTES, 'iso-8859-1'), ' ',
+    file_get_contents('KIV://FILTER/read=string.toupper/resource=data:,x'), "\n";
+END_OF_SCRIPT
+diff <(echo 'tr_TR.UTF-8 302 integer a X') <(LOCPATH=$work "$KIV_CGI" -d html_errors=0 "$work/words.kiv" | tail -n 1)
