@@ -47,7 +47,7 @@ void note_change(vorn_ini_entry* entry) {
 // Takes back the request's change; false when the handler insists on it.
 bool restore(vorn_ini_entry* entry, int stage) {
     if (!entry->modified) return true;
-    volatile int accepted = FAILURE;
+    volatile int accepted = entry->on_modify ? FAILURE : SUCCESS;
     if (entry->on_modify) vorn_guard([&] { accepted = notify(entry, entry->orig_value, stage); });
     if (stage == VORN_INI_STAGE_RUNTIME && accepted == FAILURE) return false;
     if (entry->value != entry->orig_value) vorn_string_release_maybe(entry->value);

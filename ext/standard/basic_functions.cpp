@@ -142,7 +142,7 @@ void reset_request_state() {
     g.array_walk_fci_cache = g.user_compare_fci_cache = {};
     g.page_uid = g.page_gid = g.page_inode = g.page_mtime = -1;
     g.shutdown_functions = nullptr;
-    g.tick_functions = nullptr;
+    g.tick_functions = g.ended_tick_functions = nullptr;
     file_globals.default_context = nullptr;
 }
 
@@ -182,11 +182,12 @@ int kiv_standard_request_shutdown(int type, int module_number) {
     g.strtok_value.set_undef();
     g.strtok_start = nullptr;
     run_hooks(&kiv_submodule::request_shutdown, type, module_number);
-    if (vorn_llist* ticks = std::exchange(g.tick_functions, nullptr)) {
-        kiv_deactivate_ticks();
-        vorn_llist_destroy(ticks);
-        _efree(ticks);
-    }
+    kiv_deactivate_ticks();
+    for (vorn_llist** list : {&g.ended_tick_functions, &g.tick_functions})
+        if (vorn_llist* ticks = std::exchange(*list, nullptr)) {
+            vorn_llist_destroy(ticks);
+            _efree(ticks);
+        }
     return SUCCESS;
 }
 

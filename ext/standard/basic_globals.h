@@ -63,6 +63,7 @@ struct kiv_basic_globals {
     vorn_fcall_info user_compare_fci;
     vorn_fcall_info_cache user_compare_fci_cache;
     vorn_llist* tick_functions;
+    vorn_llist* ended_tick_functions; // the page's own, from the request's end on
     vval ini_section;
     int64_t page_uid; // −1: not read yet, as the next three
     int64_t page_gid;

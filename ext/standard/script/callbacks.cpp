@@ -165,22 +165,51 @@ void fn_register_tick_function(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-int is_wanted_tick_function(void* data, void* callable) {
-    auto* entry = static_cast<kiv_user_tick_function_entry*>(data);
-    vval *a = entry->arguments, *b = static_cast<vval*>(callable);
-    bool same = a->tag == b->tag && (a->is_string()  ? vorn_string_equals(a->str, b->str)
-                                     : a->is_array() ? vorn_compare_arrays(a, b) == 0
-                                                     : a->is_object() && vorn_compare_objects(a, b) == 0);
-    if (!same || !entry->calling) return same;
-    kiv_warn("Unable to delete tick function executed at the moment");
-    return false;
+bool is_same_callable(vval* a, vval* b) {
+    if (a->tag != b->tag) return false;
+    return a->is_string()  ? vorn_string_equals(a->str, b->str)
+           : a->is_array() ? vorn_compare_arrays(a, b) == 0
+                           : a->is_object() && vorn_compare_objects(a, b) == 0;
 }
 
+kiv_user_tick_function_entry* entry_of(vorn_llist_element* element) {
+    return reinterpret_cast<kiv_user_tick_function_entry*>(element->data);
+}
+
+// The callables of all entries, by the places of their elements.
+vorn_array* tick_callables(const vorn_llist* list) {
+    vorn_array* callables = vorn_new_array(static_cast<uint32_t>(list->count));
+    for (vorn_llist_element* element = list->head; element; element = element->next) {
+        vval callable;
+        vval_copy(&callable, entry_of(element)->arguments);
+        vorn_hash_index_add_new(callables, reinterpret_cast<uintptr_t>(element), &callable);
+    }
+    return callables;
+}
+
+// Comparing runs script code, which may change the list. So the callables that were there at first are held and
+// compared, and the entry is looked for afterwards.
 void fn_unregister_tick_function(vorn_execute_data* frame, vval*) {
     vval* callable;
     if (!read_args(frame, callable) || !basic_globals.tick_functions) return;
     if (!callable->is_array() && !callable->is_object()) convert_to_string(callable);
-    vorn_llist_del_element(basic_globals.tick_functions, callable, is_wanted_tick_function);
+    vorn_llist* list = basic_globals.tick_functions;
+    vval held = made(&vval::set_new_array, tick_callables(list));
+    for (vorn_hash_bucket& bucket : vorn_each(held.arr)) {
+        bool is_same = is_same_callable(&bucket.val, callable);
+        if (executor_globals.exception) break;
+        if (!is_same) continue;
+        vorn_llist_element* element = list->head;
+        while (element && reinterpret_cast<uintptr_t>(element) != bucket.h) element = element->next;
+        if (!element || entry_of(element)->arguments->ptr != bucket.val.ptr) continue;
+        if (entry_of(element)->calling) {
+            kiv_warn("Unable to delete tick function executed at the moment");
+            continue;
+        }
+        vorn_llist_del_element(list, element->data, [](void* data, void* wanted) -> int { return data == wanted; });
+        break;
+    }
+    vval_release(&held);
 }
 
 } // namespace
@@ -188,6 +217,8 @@ void fn_unregister_tick_function(vorn_execute_data* frame, vval*) {
 // Nothing is being serialized any more, whatever a fatal error cut short.
 void kiv_call_shutdown_functions() {
     kiv_forget_serialization();
+    // Those of the page have ended, and stay so when a shutdown function registers another one.
+    basic_globals.ended_tick_functions = std::exchange(basic_globals.tick_functions, nullptr);
     if (!basic_globals.shutdown_functions) return;
     vorn_guard(run_shutdown_functions);
     kiv_forget_serialization();

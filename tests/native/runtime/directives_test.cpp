@@ -145,8 +145,9 @@ TEST_F(Directives, ChangesEndWithTheRequest) {
     EXPECT_EQ(get("t.noted"), "default");
 
     set("t.plain", "x");
-    EXPECT_EQ(restore("t.plain"), FAILURE); // without a handler only at the end of the request
-    EXPECT_EQ(get("t.plain"), "x");
+    EXPECT_EQ(restore("t.plain"), SUCCESS);
+    EXPECT_EQ(get("t.plain"), "p");
+    set("t.plain", "y");
     set("t.noted", "c");
     vorn_ini_deactivate();
     EXPECT_EQ(get("t.plain"), "p");
