@@ -218,6 +218,7 @@ char* with_link(const char* origin, const char* given, const char* text) {
 }
 
 void report_missing_file(const char* docref, int level, const char* format, const char* name) {
+    if (executor_globals.exception) return; // out of the attempt to open it: the script gets that
     char* shown = kiv_strip_url_passwd(_estrdup(name));
     kiv_error_docref0(docref, level, format, shown, or_empty(core_globals.include_path));
     _efree(shown);

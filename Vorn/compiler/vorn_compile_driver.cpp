@@ -248,12 +248,10 @@ vorn_op_array* compile_file(vorn_file_handle* file, int kind) {
     vorn_op_array* op_array = opened ? vorn_compile(VORN_USER_FUNCTION) : nullptr;
     vorn_restore_lexical_state(&outer);
     if (opened) return op_array;
-    if (kind != INCLUDE_REQUIRE) {
-        vorn_message_dispatcher(VORN_MESSAGE_INCLUDE_FAILED, file->filename);
-        return nullptr;
-    }
-    vorn_message_dispatcher(VORN_MESSAGE_REQUIRE_FAILED, file->filename);
-    vorn_bailout();
+    bool required = kind == INCLUDE_REQUIRE;
+    vorn_message_dispatcher(required ? VORN_MESSAGE_REQUIRE_FAILED : VORN_MESSAGE_INCLUDE_FAILED, file->filename);
+    if (required && !executor_globals.exception) vorn_bailout();
+    return nullptr;
 }
 
 static vorn_file_handle file_by_name(const char* name) {
