@@ -59,8 +59,10 @@ static vorn_string* variable_name(const vorn_ast* ast) {
     return vval_get_string(vorn_ast_get_vval(ast->child[0]));
 }
 
-static bool names_the_same(const vorn_ast* variable, const vorn_string* name) {
-    vorn_string* other = variable_name(variable);
+// Is the target this variable, or something inside it?
+static bool is_based_on(const vorn_ast* target, const vorn_string* name) {
+    while (vorn_is_variable(target) && target->kind != VORN_AST_VARIABLE) target = target->child[0];
+    vorn_string* other = variable_name(target);
     if (!other) return false;
     bool same = vorn_string_equals(other, name);
     vorn_string_release(other);
@@ -70,8 +72,7 @@ static bool names_the_same(const vorn_ast* variable, const vorn_string* name) {
 bool vorn_is_assign_to_self(vorn_ast* target, vorn_ast* value) {
     vorn_string* name = variable_name(value);
     if (!name) return false;
-    while (vorn_is_variable(target) && target->kind != VORN_AST_VARIABLE) target = target->child[0];
-    bool same = names_the_same(target, name);
+    bool same = is_based_on(target, name);
     vorn_string_release(name);
     return same;
 }
@@ -81,7 +82,7 @@ static bool pattern_names(vorn_ast* pattern, const vorn_string* name) {
     for (uint32_t i = 0; i < list->children; ++i) {
         if (!list->child[i]) continue;
         vorn_ast* target = list->child[i]->child[0];
-        if (target->kind == VORN_AST_ARRAY ? pattern_names(target, name) : names_the_same(target, name)) return true;
+        if (target->kind == VORN_AST_ARRAY ? pattern_names(target, name) : is_based_on(target, name)) return true;
     }
     return false;
 }

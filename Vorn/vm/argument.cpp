@@ -321,11 +321,14 @@ struct SendArray {
     static void send(Frame* f, Next op, vorn_array* array) {
         int64_t count = vorn_array_count(array), skip = 0, length = count;
         if (op->op2_type != OPERAND_UNUSED) {
-            vval* wanted = op->op2_type == OPERAND_CONST ? operand2<Kind::Const>(f, op) : f->slot(op->op2);
             skip = op->extended_value;
-            length = vval_get_long(vval_deref(wanted));
-            if (length < 0) length += count - skip;
-            length = std::min(length, count - skip);
+            length = std::max(count - skip, int64_t{0});
+            vval* wanted = operand_at(f, op, op->op2_type, op->op2);
+            wanted = vval_deref(defined_at(f, op->op2_type, wanted, op->op2));
+            if (!wanted->is_null()) { // which is no limit
+                int64_t given = vval_get_long(wanted);
+                length = std::min(length, given < 0 ? length + given : given);
+            }
         }
         if (length <= 0) return;
         reserve_arguments(f, static_cast<uint32_t>(length));
