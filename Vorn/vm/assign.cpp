@@ -52,9 +52,17 @@ struct Assign {
             if (to) to->set_null();
             return resume_after(f);
         }
+        if (Used && vm_may_destroy(target)) return destroy(f, op, target, &fresh);
         vm_store(target, &fresh, to);
         if constexpr (A == Kind::Var)
             if (!operand->is_indirect()) vval_release_nogc(operand);
+        return resume_after(f);
+    }
+    static VORN_COLD Next destroy(Frame* f, Next op, vval* target, vval* fresh) {
+        if (op->op2_type & OPERAND_TMPVAR) f->slot(op->op2)->set_undef(); // it was moved
+        vm_place place(f, op);
+        place.store(target, fresh, result(f, op));
+        place.finish();
         return resume_after(f);
     }
     // The notice may run script code that moves or frees the target.
@@ -63,7 +71,7 @@ struct Assign {
         place.second();
         vval *target = place.cell(), null;
         null.set_null();
-        if (target && !target->is_error()) vm_store(target, &null, to);
+        if (target && !target->is_error()) place.store(target, &null, to);
         else if (to) to->set_null();
         place.finish(to);
         return resume_after(f);
@@ -110,7 +118,7 @@ struct AssignRef {
         vorn_error(E_NOTICE, "Only variables should be assigned by reference");
         vval* target = has_exception() ? nullptr : place.cell();
         if (target) {
-            vm_store(target, &fresh, to);
+            place.store(target, &fresh, to);
         } else {
             vval_release(&fresh);
             if (to) to->set_null();

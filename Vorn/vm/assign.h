@@ -33,9 +33,15 @@ VORN_INLINE bool vm_make_way(vval* cell) {
 
 VORN_COLD void vm_store_in_object(vval* cell, vval* value, vval* result);
 
+// May a destructor run when the cell's value is overwritten?
+VORN_INLINE bool vm_may_destroy(const vval* cell) {
+    const vval* value = vval_deref(cell);
+    return value->is_counted() && !value->is_string() && value->counted->refcount == 1;
+}
+
 // Stores a value, whose holder moves in, as `=` does: through references, by way of objects that take values
 // themselves. The new value and the result, if any, are there before the old one goes: its destructor may take the cell
-// along.
+// along. A result has to show what the destructor made of the cell; for that there is vm_place::store.
 inline void vm_store(vval* cell, vval* value, vval* result) {
     cell = vval_deref(cell);
     if (vm_takes_values(cell) && !(value->is_object() && value->obj == cell->obj))

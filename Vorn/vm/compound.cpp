@@ -135,8 +135,8 @@ bool compute(Next op, vval* cell, vval* value, vval* changed) {
 }
 
 // Where the cell is gone, the write goes to nothing.
-void store(vval* cell, vval* changed, vval* to) {
-    if (cell) return vm_store(cell, changed, to);
+void store(vm_place& place, vval* cell, vval* changed, vval* to, const vm_key* key = nullptr) {
+    if (cell) return place.store(cell, changed, to, key);
     if (to) to->set_null();
     vval_release(changed);
 }
@@ -157,7 +157,7 @@ VORN_NOINLINE Next change_variable(Frame* f, Next op) {
         nothing(to);
     } else if (!change_in_place(op, cell, value, to)) {
         place.hold();
-        if (compute(op, cell, value, &changed)) store(place.cell(), &changed, to);
+        if (compute(op, cell, value, &changed)) store(place, place.cell(), &changed, to);
         else nothing(to);
     }
     place.finish();
@@ -189,7 +189,7 @@ void change_in_array(vm_place& place, vval* to) {
         nothing(to);
     } else if (!change_in_place(op, cell, value, to)) {
         place.hold();
-        if (compute(op, cell, value, &changed)) store(vm_keyed_cell(&place, key, FETCH_W), &changed, to);
+        if (compute(op, cell, value, &changed)) store(place, vm_keyed_cell(&place, key, FETCH_W), &changed, to, &key);
         else nothing(to);
     }
     key.release();

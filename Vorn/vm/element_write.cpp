@@ -188,7 +188,7 @@ bool put_into_array(vm_place& place, const vm_key* key, vval* value, vval* to) {
     if (!array) return false;
     if (key) {
         if (vval* cell = vm_find_key(array, *key)) {
-            vm_store(vval_follow(cell), value, to);
+            place.store(vval_follow(cell), value, to, key);
             return true;
         }
         if (key->name) vorn_hash_add_new(array, key->name, value);
@@ -339,7 +339,7 @@ VORN_NOINLINE Next assign_to(Frame* f, Next op) {
     vval* cell = index->is_long() ? vm_peek_index(array, index->num) : vm_find_by_text(array, index->str);
     if (!cell && index->is_long()) cell = vm_add_element(array, {nullptr, index->num});
     if (!cell) cell = vorn_symtable_update(array, index->str, &executor_globals.null_value);
-    return cell->tag < VVAL_OBJECT ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
+    return vm_is_replaceable(op, cell) ? vm_replace_by_data(f, op, cell) : assign_any(f, op);
 }
 
 struct Assign {

@@ -17,6 +17,15 @@ VORN_NOINLINE Next vm_replace_by_data(Frame* f, Next op, vval* cell) {
     return f->opline + 2;
 }
 
+void vm_read_back(vval* result, const vval* cell) {
+    if (!cell) return;
+    cell = vval_deref(cell);
+    if (cell->is_undef() || cell->is_error()) return;
+    vval stored = *result;
+    vval_copy(result, cell);
+    vval_release(&stored);
+}
+
 void vm_drop_owner(vorn_refcounted* owner, vval* result) {
     if (owner->refcount == 1 && result && result->is_indirect()) vval_copy(result, result->indirect);
     if (--owner->refcount == 0) rc_dtor_func(owner);
@@ -152,6 +161,15 @@ vorn_array* vm_place::array() {
     value->set_new_array(vorn_new_array());
     had_array = true;
     return value->arr;
+}
+
+void vm_place::store(vval* target, vval* value, vval* result, const vm_key* key) {
+    bool may_change = result && vm_may_destroy(target);
+    if (may_change) hold();
+    vm_store(target, value, result);
+    if (!may_change) return;
+    if (!key) return vm_read_back(result, cell());
+    if (vorn_array* in = array()) vm_read_back(result, vorn_hash_through_indirect(vm_find_key(in, *key)));
 }
 
 void vm_place::take_data(vval* value) {

@@ -68,8 +68,13 @@ inline vval* vm_wanted_result(Frame* f, Next op) { return result_used(op) ? resu
 inline vval* vm_data(Frame* f, Next op) { return operand_at(f, op + 1, op[1].op1_type, op[1].op1); }
 inline void vm_drop_data(Frame* f, Next op) { free_operand_at(f, op[1].op1_type, op[1].op1); }
 
-// Ends an assignment to a cell whose old value is neither a reference nor an object, but has to be released.
+// Ends an assignment to a cell whose old value has to be released, which needs no look at the cell afterwards.
 Next vm_replace_by_data(Frame* f, Next op, vval* cell);
+VORN_INLINE bool vm_is_replaceable(Next op, const vval* cell) {
+    return cell->tag < (result_used(op) ? VVAL_ARRAY : VVAL_OBJECT);
+}
+// The result of an assignment whose old value's destructor may have changed the cell. Null: the cell is gone.
+void vm_read_back(vval* result, const vval* cell);
 
 struct vm_step { // from a container to one of its elements
     vm_step* next;
@@ -109,6 +114,10 @@ struct vm_place {
     void take_data(vval* value); // the value is the caller's; reported when undefined
     // The array there, ready for a write; made where there is nothing yet. Null when it is gone, or something else.
     vorn_array* array();
+    // Stores a value, whose holder moves in, as `=` does. The cell is the one that the place names, or the element with
+    // this key of the array there. The result is what it holds afterwards, since the old value's destructor may have
+    // changed that; where it is gone, the value that was stored.
+    void store(vval* cell, vval* value, vval* result, const vm_key* key = nullptr);
 
     // Ends the instruction: frees operand 2, and operand 1 when it is no pointer to something else. An indirect result
     // may point into what goes now.

@@ -44,7 +44,12 @@ static bool add_dynamic_property(vm_member& property, vval* value) {
 }
 
 void vm_store_property(vm_member& property, vval* value, vval* to) {
-    if (vval* cell = vm_cached_cell(property)) return vm_store(cell, value, to);
+    if (vval* cell = vm_cached_cell(property)) {
+        bool may_change = to && vm_may_destroy(cell);
+        vm_store(cell, value, to);
+        if (may_change) vm_read_back(to, vm_cached_cell(property));
+        return;
+    }
     if (add_dynamic_property(property, value)) {
         if (to) vval_copy(to, value);
         return;
@@ -88,7 +93,7 @@ VORN_NOINLINE Next assign(Frame* f, Next op) {
 template <Kind A> VORN_NOINLINE Next assign_by_name(Frame* f, Next op) {
     vorn_object* object = vm_object_to_write<A>(f, op);
     vval* cell = object ? vm_peek_own_property(object, op, cache_at(f, op->extended_value)) : nullptr;
-    bool plain = cell && cell->tag < VVAL_OBJECT && !vm_data(f, op)->is_undef();
+    bool plain = cell && vm_is_replaceable(op, cell) && !vm_data(f, op)->is_undef();
     return plain ? vm_replace_by_data(f, op, cell) : assign(f, op);
 }
 
