@@ -258,11 +258,15 @@ VORN_NOINLINE Next change_element(Frame* f, Next op) {
         if (container->is_string()) {
             refuse_string(place, to);
         } else {
-            if (!container->is_error()) vorn_report_scalar_as_array();
+            bool failed = container->is_error(); // and has been reported
+            if (op->op2_type != OPERAND_UNUSED) place.second();
+            if (!failed) vorn_report_scalar_as_array();
             nothing(to);
         }
         defined_data(place);
     }
+    free_operand_at(f, op->op2_type, op->op2); // the key goes before the value
+    if (op->op2_type & OPERAND_TMPVAR) f->slot(op->op2)->set_undef();
     vm_drop_data(f, op);
     place.finish();
     return f->opline + 2;
