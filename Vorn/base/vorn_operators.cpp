@@ -403,7 +403,8 @@ int convert_and_join(vval* result, vval* op1, vval* op2) {
 
     vorn_string* head = vval_get_string(op1);
     vorn_string* tail = nullptr;
-    if (!executor_globals.exception) tail = op1 == op2 ? vorn_string_copy(head) : vval_get_string(op2);
+    bool one_cell = op1 == op2 && op1 == result;
+    if (!executor_globals.exception) tail = one_cell ? vorn_string_copy(head) : vval_get_string(op2);
     if (executor_globals.exception) {
         status = fail(result, op1);
     } else {

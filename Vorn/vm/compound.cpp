@@ -47,30 +47,10 @@ VORN_INLINE bool is_appendable(const vval* cell, const vval* value) {
     return cell->is_string() && vm_text::can_be(value);
 }
 
-// Puts a string or an integer behind the cell's string; runs no script code.
-void append(vval* cell, vval* value) {
-    vm_text tail(value);
-    vorn_string* head = cell->str;
-    size_t old = head->len, length;
-    bool alike = value->is_string() && value->str == head;
-    if (VORN_UNLIKELY(!old || alike || __builtin_add_overflow(old, tail.size, &length))) {
-        concat_function(cell, cell, value);
-        return;
-    }
-    bool own = cell->is_counted() && head->gc.refcount == 1;
-    if (!own || vorn_string_block_size(length) != vorn_string_block_size(old)) {
-        head = vorn_string_resize(head, length);
-        cell->set_new_string(head);
-    }
-    *vorn_copy_bytes(head->bytes + old, tail.bytes, tail.size) = 0;
-    head->len = length;
-    vorn_string_forget_hash(head);
-}
-
 // Appending calls out, so its instructions gain nothing by a detour.
 VORN_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) {
     f->opline = op;
-    append(cell, value);
+    vm_append(cell, value);
     if (VORN_UNLIKELY(result_used(op))) vval_copy(result(f, op), cell);
     free_operand_at(f, op->op2_type, op->op2);
     return resume_after(f);
@@ -79,7 +59,7 @@ VORN_INLINE Next append_to_variable(Frame* f, Next op, vval* cell, vval* value) 
 // The value follows as data; the key or name needs no freeing.
 VORN_NOINLINE Next append_to_member(Frame* f, Next op, vval* cell) {
     f->opline = op;
-    append(cell, vm_data(f, op));
+    vm_append(cell, vm_data(f, op));
     if (result_used(op)) vval_copy(result(f, op), cell);
     vm_drop_data(f, op);
     return f->opline + 2;

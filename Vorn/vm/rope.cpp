@@ -1,8 +1,29 @@
 // Building strings and printing them.
+#include "follow.h"
+#include "place.h"
 #include "text.h"
 
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_api.h"
+
+void vm_append(vval* cell, vval* value) {
+    vm_text tail(value);
+    vorn_string* head = cell->str;
+    size_t old = head->len, length;
+    bool alike = value->is_string() && value->str == head;
+    if (VORN_UNLIKELY(!old || alike || __builtin_add_overflow(old, tail.size, &length))) {
+        concat_function(cell, cell, value);
+        return;
+    }
+    bool own = cell->is_counted() && head->gc.refcount == 1;
+    if (!own || vorn_string_block_size(length) != vorn_string_block_size(old)) {
+        head = vorn_string_resize(head, length);
+        cell->set_new_string(head);
+    }
+    *vorn_copy_bytes(head->bytes + old, tail.bytes, tail.size) = 0;
+    head->len = length;
+    vorn_string_forget_hash(head);
+}
 
 namespace {
 
@@ -22,13 +43,13 @@ vorn_string* join(const vval* a, const vval* b) {
     return joined;
 }
 
-// Both are strings.
-template <Kind A, Kind B> VORN_INLINE void concat_strings(vval* to, vval* a, vval* b) {
+// Both are strings. The literal parts of an interpolated one are never empty.
+template <bool Interpolated, Kind A, Kind B> VORN_INLINE void concat_strings(vval* to, vval* a, vval* b) {
     vorn_string *left = a->str, *right = b->str;
-    if (A != Kind::Const && VORN_UNLIKELY(left->len == 0)) {
+    if ((!Interpolated || A != Kind::Const) && VORN_UNLIKELY(left->len == 0)) {
         to->set_string(take_string<B>(b));
         free_string<A>(a);
-    } else if (B != Kind::Const && VORN_UNLIKELY(right->len == 0)) {
+    } else if ((!Interpolated || B != Kind::Const) && VORN_UNLIKELY(right->len == 0)) {
         to->set_string(take_string<A>(a));
         free_string<B>(b);
     } else if (is_tmpvar(A) && !left->is_interned() && left->gc.refcount == 1 && left != right) {
@@ -51,24 +72,67 @@ template <Kind K> vval to_string(Frame* f, vval* operand, uint32_t field) {
     return text;
 }
 
+// `$text = $text . …;`, where all parts behind the first are constants and variables: nothing else happens in between.
+struct ThenAppend {
+    static bool fits(Next op) {
+        Next last = op;
+        while (last[1].opcode == VORN_CONCAT && vm_takes_result(last + 1, last) && !(last[1].op2_type & OPERAND_TMPVAR))
+            ++last;
+        return op->op1_type == OPERAND_CV && ThenAssign::fits(last) && last[1].op1 == op->op1;
+    }
+    // The parts go to the end of the variable's string, which needs no copy then. Null, with nothing done: somebody
+    // else holds the string, or script code may run, which must find the variable as it was.
+    static VORN_NOINLINE Next take(Frame* f, Next op) {
+        vval* variable = vval_deref(f->slot(op->op1));
+        if (!variable->is_string() || !variable->is_counted() || variable->str->gc.refcount != 1) return nullptr;
+        vval parts; // until all of them are there, since memory may run out
+        parts.set_undef();
+        for (Next at = op;; ++at) {
+            if (at->opcode == VORN_ASSIGN) {
+                append(variable, &parts);
+                vval_release(&parts);
+                free_operand_at(f, op->op2_type, op->op2);
+                return at + 1;
+            }
+            vval* part = vval_deref(operand_at(f, at, at->op2_type, at->op2));
+            if (part->is_undef() || part->tag > VVAL_STRING) break;
+            if (at == op) vval_copy(&parts, part);
+            else append(&parts, part);
+        }
+        vval_release(&parts);
+        return nullptr;
+    }
+    static void append(vval* text, vval* part) {
+        if (text->is_string() && vm_text::can_be(part)) vm_append(text, part);
+        else concat_function(text, text, part);
+    }
+};
+
 // The operator lets objects have a say; the two parts of an interpolated string are just converted.
 template <bool Interpolated> struct Concat {
-    template <Kind A, Kind B>
-    requires(A != Kind::None && B != Kind::None && (Interpolated || A != Kind::Const || B != Kind::Const)) static Next
-        run(Frame* f, Next op) {
+    template <Kind A, Kind B, class Then = Alone>
+    requires(A != Kind::None && B != Kind::None && (Interpolated || A != Kind::Const || B != Kind::Const) &&
+             (is_alone<Then> || A == Kind::Cv)) static Next run(Frame* f, Next op) {
         f->opline = op; // for the line of a memory limit, too
+        if constexpr (!is_alone<Then>)
+            if (Next next = Then::take(f, op)) return next;
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
         if (VORN_UNLIKELY(!a->is_string() || !b->is_string())) return general<A, B>(f, op);
-        concat_strings<A, B>(result(f, op), a, b);
+        concat_strings<Interpolated, A, B>(result(f, op), a, b);
         return op + 1;
     }
     template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
         vval *a = operand1<A>(f, op), *b = operand2<B>(f, op);
+        if (is_tmpvar(A) && a->is_string() && b->is_long()) {
+            vm_append(a, b);
+            vval_move(result(f, op), a);
+            return op + 1;
+        }
         if (vm_text::can_be(a) && vm_text::can_be(b)) {
             result(f, op)->set_new_string(join(a, b));
         } else if constexpr (Interpolated) {
             vval left = to_string<A>(f, a, op->op1), right = to_string<B>(f, b, op->op2);
-            concat_strings<Kind::Tmp, Kind::Tmp>(result(f, op), &left, &right);
+            concat_strings<false, Kind::Tmp, Kind::Tmp>(result(f, op), &left, &right);
         } else {
             auto [left, right] = defined_operands<A, B>(f, op);
             concat_function(result(f, op), left, right);
@@ -190,8 +254,8 @@ struct Free {
 } // namespace
 
 const vm_entry vm_rope[] = {
-    instruction<VORN_CONCAT, Concat<false>>(),
-    instruction<VORN_FAST_CONCAT, Concat<true>>(),
+    instruction<VORN_CONCAT, Concat<false>, ThenAppend>(),
+    instruction<VORN_FAST_CONCAT, Concat<true>, ThenAppend>(),
     instruction<VORN_ROPE_INIT, RopeInit>(),
     instruction<VORN_ROPE_ADD, RopeAdd>(),
     instruction<VORN_ROPE_END, RopeEnd>(),

@@ -23,3 +23,6 @@ struct vm_text {
     }
     vm_text(const vm_text&) = delete;
 };
+
+// Puts a string or an integer behind the cell's string, which grows in place if nobody else has it.
+void vm_append(vval* cell, vval* value);
