@@ -399,13 +399,20 @@ static vval* hold_callable(vval* arg) {
     return arg;
 }
 
+// The callable works, but something is wrong with it. False: the report has thrown.
+static bool accept_deprecated(int flags, int number, char* error) {
+    if (flags & PARSE_QUIET) _efree(error);
+    else vorn_wrong_callback_deprecated(number, error);
+    return !executor_globals.exception;
+}
+
 bool vorn_convert_arg_callable(vval* arg, vorn_arg_place place, vorn_callable* to) {
     arg = hold_callable(arg);
     char* error = nullptr;
     bool resolved = vorn_fcall_info_init(arg, 0, &to->info, &to->cache, nullptr, &error) == SUCCESS;
-    // A callable that is only deprecated has a text as well.
+    if (error && resolved) return accept_deprecated(place.flags, place.number, error);
     if (error && place.flags & PARSE_QUIET) _efree(error);
-    else if (error) report_callback(!resolved && place.flags & PARSE_THROW, place.number, error);
+    else if (error) report_callback(place.flags & PARSE_THROW, place.number, error);
     else if (!resolved) refuse(place, expected_texts[EXPECTED_CALLBACK], arg);
     return resolved;
 }
@@ -433,7 +440,7 @@ struct destinations {
 struct misfit {
     const char* expected; // "to be …, … given"
     char* error;          // all of the text
-    bool accepted;        // reported none the less
+    char* deprecated;     // it does, but this is wrong with the callable
 };
 
 template <class T, bool (*convert)(vval*, T*)> bool take_scalar(destinations* to, vval* value, bool allow_null) {
@@ -541,11 +548,13 @@ misfit parse_one(vval* passed, const char** spec, destinations* to) {
         char* error = nullptr;
         misfit result{};
         value = hold_callable(passed);
-        result.accepted = vorn_fcall_info_init(value, 0, call, cache, nullptr, &error) == SUCCESS;
-        if (error) {
+        bool resolved = vorn_fcall_info_init(value, 0, call, cache, nullptr, &error) == SUCCESS;
+        if (resolved) {
+            result.deprecated = error;
+        } else if (error) {
             vorn_spprintf(&result.error, 0, "to be a valid callback, %s", error);
             _efree(error);
-        } else if (!result.accepted) {
+        } else {
             result.expected = "valid callback";
         }
         return result;
@@ -556,6 +565,7 @@ misfit parse_one(vval* passed, const char** spec, destinations* to) {
 
 int parse_and_report(int flags, int number, vval* arg, const char** spec, destinations* to) {
     misfit result = parse_one(arg, spec, to);
+    if (result.deprecated) return accept_deprecated(flags, number, result.deprecated) ? SUCCESS : FAILURE;
     if (!result.expected && !result.error) return SUCCESS;
     bool always = flags & PARSE_THROW;
     if (!(flags & PARSE_QUIET)) {
@@ -563,7 +573,7 @@ int parse_and_report(int flags, int number, vval* arg, const char** spec, destin
         else report_type(always, number, result.expected, arg);
     }
     if (result.error) _efree(result.error);
-    return result.accepted ? SUCCESS : FAILURE;
+    return FAILURE;
 }
 
 struct spec_counts {
