@@ -85,26 +85,39 @@ struct ThenAppend {
     static VORN_NOINLINE Next take(Frame* f, Next op) {
         vval* variable = vval_deref(f->slot(op->op1));
         if (!variable->is_string() || !variable->is_counted() || variable->str->gc.refcount != 1) return nullptr;
-        vval parts; // until all of them are there, since memory may run out
-        parts.set_undef();
-        for (Next at = op;; ++at) {
-            if (at->opcode == VORN_ASSIGN) {
-                append(variable, &parts);
-                vval_release(&parts);
-                free_operand_at(f, op->op2_type, op->op2);
-                return at + 1;
-            }
-            vval* part = vval_deref(operand_at(f, at, at->op2_type, at->op2));
-            if (part->is_undef() || part->tag > VVAL_STRING) break;
-            if (at == op) vval_copy(&parts, part);
-            else append(&parts, part);
+        size_t before = variable->str->len, length = before;
+        Next end = op;
+        for (; end->opcode != VORN_ASSIGN; ++end) {
+            vval* part = part_of(f, end);
+            if (part->is_undef() || part->tag > VVAL_STRING) return nullptr;
+            with_text(part, [&](const char*, size_t size) {
+                if (VORN_UNLIKELY(__builtin_add_overflow(length, size, &length))) length = SIZE_MAX;
+            });
         }
-        vval_release(&parts);
-        return nullptr;
+        vorn_string* text = vorn_string_resize(variable->str, length);
+        variable->set_new_string(text);
+        // Until the first part is there, which comes last, the variable has its old text: it may be a part itself, and
+        // memory may run out.
+        text->len = before;
+        text->bytes[before] = 0;
+        char* to = text->bytes + length;
+        for (Next at = end; at-- != op;)
+            with_text(part_of(f, at),
+                      [&](const char* bytes, size_t size) { vorn_copy_bytes(to -= size, bytes, size); });
+        text->bytes[length] = 0;
+        text->len = length;
+        free_operand_at(f, op->op2_type, op->op2);
+        return end + 1;
     }
-    static void append(vval* text, vval* part) {
-        if (text->is_string() && vm_text::can_be(part)) vm_append(text, part);
-        else concat_function(text, text, part);
+    static vval* part_of(Frame* f, Next at) { return vval_deref(operand_at(f, at, at->op2_type, at->op2)); }
+    template <class Body> static VORN_INLINE void with_text(vval* part, Body body) {
+        if (VORN_LIKELY(vm_text::can_be(part))) {
+            vm_text text(part);
+            return body(text.bytes, text.size);
+        }
+        vorn_string* text = vval_get_string(part);
+        body(text->bytes, text->len);
+        vorn_string_release(text);
     }
 };
 
