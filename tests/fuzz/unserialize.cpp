@@ -13,8 +13,12 @@ extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
 
 // Classes that do what they can while they are read.
 static constexpr char classes[] = R"(
-    class P { public $a = 1; protected $b = [2]; private $c; }
-    class W extends P { public $d; function __wakeup() { $this->d = null; unset($this->a); } function __destruct() { $this->e = 1; } }
+    class P { public $a = 1; protected $b = [2]; private $c; private static $d; }
+    class W extends P {
+        public $e;
+        function __wakeup() { $this->e = null; unset($this->a); }
+        function __destruct() { $this->f = unserialize(serialize([$this->d ?? $this->e, $this->e])); }
+    }
     class S implements Serializable {
         public $v;
         function serialize() { return serialize($this->v); }

@@ -1,11 +1,10 @@
 #include "incomplete_class.h"
 
+#include "Vorn/objects/vorn_native_class.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "main/kiv.h"
 
 namespace {
-
-vorn_object_handlers handlers;
 
 void report_use(vval* object, int level) {
     vorn_string* name = kiv_lookup_class_name(object);
@@ -40,25 +39,18 @@ vorn_function* get_method(vorn_object** object, vorn_string*, const vval*) {
     return nullptr;
 }
 
-vorn_object* create_object(vorn_class_entry* ce) {
-    vorn_object* object = vorn_objects_new(ce);
-    object->handlers = &handlers;
-    object_properties_init(object, ce);
-    return object;
-}
-
 } // namespace
 
 vorn_class_entry* kiv_create_incomplete_class() {
-    handlers = std_object_handlers;
+    using incomplete_class = vorn_native_class<kiv_incomplete_object>;
+    vorn_class_entry* ce = incomplete_class::declare({.name = "__KIV_Incomplete_Class"});
+    vorn_object_handlers& handlers = incomplete_class::handlers;
     handlers.read_property = read_property;
     handlers.write_property = write_property;
     handlers.get_property_ptr_ptr = get_property_ptr_ptr;
     handlers.has_property = has_property;
     handlers.unset_property = unset_property;
     handlers.get_method = get_method;
-    vorn_class_entry* ce = vorn_register_class("__KIV_Incomplete_Class", nullptr);
-    ce->create_object = create_object;
     return ce;
 }
 

@@ -157,6 +157,7 @@ struct serializer {
     }
 
     VORN_NOINLINE void write_class(char token, const vorn_string* name) {
+        if (incomplete && vorn_native<kiv_incomplete_object>(object->obj)->text) return write_unread(object);
         append(token, ':', name->len, ":\"", vorn_view(name), "\":");
     }
 
@@ -192,6 +193,16 @@ struct serializer {
             write_class('C', object->obj->ce->name);
             append(length, ":{", std::string_view(reinterpret_cast<char*>(text), length), '}');
         } else {
+    // An unknown class has made the text.
+    VORN_NOINLINE void write_unread(vval* object) {
+        const auto* unread = vorn_native<kiv_incomplete_object>(object->obj);
+        vorn_string* name = kiv_lookup_class_name(object);
+        write_class('C', name ? name : object->obj->ce->name);
+        vorn_string_release_maybe(name);
+        append(unread->text->len, ":{", vorn_view(unread->text), '}');
+        state->counter += unread->value_count;
+    }
+
             vval mark = made(&vval::set_long, written_as_null);
             vorn_hash_index_update(&state->seen, reinterpret_cast<uint64_t>(object->obj), &mark);
             append("N;");

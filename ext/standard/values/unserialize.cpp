@@ -98,6 +98,13 @@ struct scanner {
     // Optional sign and digits, perhaps none.
     int64_t read_number() {
         bool negative = peek() == '-';
+    // Bytes in quotes behind their number.
+    bool skip_counted() {
+        size_t length;
+        if (!read_length(&length) || !skip(":\"") || left() < length) return false;
+        at += length;
+        return skip('"');
+    }
         skip_sign();
         uint64_t magnitude = 0, limit = uint64_t{INT64_MAX} + negative;
         bool fits = true;
@@ -115,6 +122,41 @@ struct scanner {
 struct reader {
     bytes* cursor;
     bytes end;
+// How many values a class's own text holds, since the numbers of back-references count them. It has values with marks
+// between them, or else something without values.
+uint32_t count_values(scanner text) {
+    int64_t count = 0;
+    while (text.left()) {
+        const unsigned char token = *text.at++;
+        size_t keys = 0;
+        bool valid = false;
+        switch (token) {
+        case 'N': valid = text.skip(';'); break;
+        case 'i':
+        case 'b':
+        case 'd':
+        case 'r':
+        case 'R':
+            valid = text.skip(':');
+            while (valid && text.left() && *text.at != ';') ++text.at;
+            break;
+        case 's': valid = text.skip(':') && text.skip_counted(); break;
+        case 'a': valid = text.skip(':') && text.read_length(&keys) && text.skip(":{"); break;
+        case 'O':
+        case 'C':
+            valid =
+                text.skip(':') && text.skip_counted() && text.skip(':') && text.read_length(&keys) && text.skip(":{");
+            break;
+        default:
+            if (!token || !std::strchr("x:m,;|}", token)) return 0;
+            continue;
+        }
+        if (!valid || keys > text.left()) return 0;
+        count += (token != 'R') - (token == 'C' ? 0 : static_cast<int64_t>(keys));
+    }
+    return static_cast<uint32_t>(std::max(count, int64_t{0}));
+}
+
     kiv_unserialize_data* state;
 
     // The token at the cursor, when it is one of these.
@@ -499,13 +541,23 @@ struct reader {
             vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->bytes);
             if (object_init_ex(cell, ce) != SUCCESS) return false;
         }
-        if (ce == basic_globals.incomplete_class) kiv_store_class_name(cell, name->bytes, name->len);
+        if (ce == basic_globals.incomplete_class) {
+            kiv_store_class_name(cell, name->bytes, name->len);
+            keep_unread(vorn_native<kiv_incomplete_object>(cell->obj), {text, text + length});
+        }
         *cursor = text + length + 1;
         vval value;
         vval_copy(&value, cell);
         state->places[number] = where;
         return store(where, value);
     }
+    // The text is written again as it is.
+    void keep_unread(kiv_incomplete_object* object, const scanner& text) {
+        object->text = vorn_string_init(reinterpret_cast<const char*>(text.at), text.left());
+        object->value_count = count_values(text);
+        for (uint32_t i = 0; i < object->value_count; ++i) note({});
+    }
+
 
     bool begin_plain_object(const place& where, vorn_class_entry* ce, const vorn_string* name, container* begun) {
         if (end - *cursor < 3) {
