@@ -341,7 +341,8 @@ uint32_t count_values(scanner text) {
     struct container {
         vorn_refcounted* record; // null: it is complete already
         int64_t count;
-        uint64_t given; // a bit for each of an object's first 64 properties that has come under its own key
+        uint64_t* given; // a bit for each of an object's declared properties that has come under its own key
+        uint64_t first_given;
     };
 
     // Only this function and read() call each other, so what it needs stays small.
@@ -594,7 +595,13 @@ uint32_t count_values(scanner text) {
         vorn_object* o = object.obj;
         o->handlers->get_properties(&object);
         if (!o->properties) rebuild_object_properties(o);
-        *begun = {&o->gc, count};
+        *begun = {&o->gc, count, &begun->first_given, 0};
+        if (size_t words = static_cast<size_t>(o->ce->default_properties_count) / 64) {
+            vval bits = made(&vval::set_new_string, vorn_string_alloc((words + 1) * 8));
+            begun->given = reinterpret_cast<uint64_t*>(std::memset(bits.str->bytes, 0, bits.str->len));
+            var_push_dtor(&state, &bits);
+            vval_release(&bits);
+        }
         return count <= INT32_MAX - int64_t{o->properties->count};
     }
 
@@ -609,10 +616,11 @@ uint32_t count_values(scanner text) {
         vorn_array* table = vorn_own_properties(object);
         vval *cell = vorn_hash_find(table, name), nothing = made(&vval::set_null);
         // An object can have a public property beside a private one of the same name, and then the text has both.
-        if (cell && position_of(table, cell) < 64) {
-            const uint64_t bit = uint64_t{1} << position_of(table, cell);
-            if (vorn_string_equals(name, written)) begun->given |= bit;
-            else if (begun->given & bit) cell = vorn_hash_find(table, name = written);
+        if (cell && cell->is_indirect()) {
+            const auto slot = static_cast<uint64_t>(cell->indirect - object->slots());
+            uint64_t &given = begun->given[slot / 64], bit = uint64_t{1} << slot % 64;
+            if (vorn_string_equals(name, written)) given |= bit;
+            else if (given & bit) cell = vorn_hash_find(table, name = written);
         }
         bool exists = cell;
         if (!exists) cell = vorn_hash_add_new(table, name, &nothing);
@@ -631,7 +639,9 @@ uint32_t count_values(scanner text) {
         if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) return nullptr;
         auto* info = vorn_hash_str_find_ptr<vorn_property_info>(&ce->properties_info, {name, length});
         bool names_class = class_part && *class_part != '*';
-        if (!info || (names_class && !vorn_equals_ci(class_part, vorn_view(ce->name)))) return key;
+        if (!info || info->flags & (VORN_FN_SHADOW | VORN_FN_STATIC) ||
+            (names_class && !vorn_equals_ci(class_part, vorn_view(ce->name))))
+            return key;
         return names_class && info->flags & VORN_FN_PRIVATE ? key : info->name;
     }
 };
