@@ -108,7 +108,9 @@ run_outcome call_script(kiv_output_handler* handler, kiv_output_context* context
     user->fci.params = params;
     user->fci.param_count = 2;
     user->fci.retval = &result;
+    ++vorn_interruptions;
     bool called = vorn_call_function(&user->fci, &user->fcc) == SUCCESS;
+    --vorn_interruptions;
     vval_release(&params[0]);
     if (!called || result.is_undef() || result.is_false()) return FAILED;
     if (result.is_true()) return CONSUMED;

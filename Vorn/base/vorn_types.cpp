@@ -71,15 +71,22 @@ VORN_COLD void destroy_deep(vorn_refcounted* record) {
 
 } // namespace
 
+uint32_t vorn_interruptions;
+
 bool vorn_destruction_suspend() {
+    ++vorn_interruptions;
     bool open = queue.open;
     queue.open = false;
     return open;
 }
 
-void vorn_destruction_resume(bool open) { queue.open = open; }
+void vorn_destruction_resume(bool open) {
+    queue.open = open;
+    --vorn_interruptions;
+}
 
 void vorn_destruction_reset() {
+    ++vorn_interruptions; // nothing that runs from now on belongs to what the jump has cut short
     queue.open = false;
     queue.count = 0;
 }

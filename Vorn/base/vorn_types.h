@@ -238,6 +238,11 @@ bool vorn_destruction_suspend();
 void vorn_destruction_resume(bool open);
 void vorn_destruction_reset();
 
+// Runs of script code under way that have no part in what they interrupt: destructors, error handlers, class loaders
+// and their kin. Functions whose calls from inside one another work together, as those of serialize() do, compare it to
+// tell which calls are meant.
+extern uint32_t vorn_interruptions;
+
 // Tells the cycle collector that the record may be kept alive by a cycle alone. A collection may start, and with it
 // destructors.
 void gc_possible_root(vorn_refcounted* record);

@@ -99,7 +99,10 @@ void call_script_handler(int level, vorn_location where, const char* format, va_
 
     vval answer;
     answer.set_undef();
-    if (_call_user_function_ex(nullptr, &handler, &answer, 5, params, true) == SUCCESS) {
+    ++vorn_interruptions;
+    int called = _call_user_function_ex(nullptr, &handler, &answer, 5, params, true);
+    --vorn_interruptions;
+    if (called == SUCCESS) {
         if (answer.is_false()) call_host(level, where, format, arguments);
         vval_release(&answer);
     } else if (!executor_globals.exception) {

@@ -46,7 +46,9 @@ vorn_class_entry* autoload(vorn_string* name, vorn_string* lower_name) {
     vorn_class_entry* scope = executor_globals.forced_scope;
     executor_globals.forced_scope = nullptr;
     vorn_exception_save();
+    ++vorn_interruptions;
     bool called = vorn_call_function(&call, &cache) == SUCCESS && !executor_globals.exception;
+    --vorn_interruptions;
     vorn_exception_restore();
     executor_globals.forced_scope = scope;
 

@@ -56,7 +56,9 @@ void call_handler(const pcntl_pending_signal& signal) {
     vval_copy(&handler, stored); // it may set another in its place
     arguments[0].set_long(signal.signo);
     pcntl_siginfo_array(static_cast<int>(signal.signo), signal.siginfo, &arguments[1]);
+    ++vorn_interruptions;
     _call_user_function_ex(nullptr, &handler, &result, 2, arguments, true);
+    --vorn_interruptions;
     for (vval* value : {&result, &arguments[1], &handler}) vval_release(value);
 }
 

@@ -96,14 +96,14 @@ bool is_taken(vorn_string* id) {
 
 vorn_string* create_by_handler() { return ks_globals.handler->create_sid(&ks_globals.handler_data); }
 
-// False after a report. The session is closed then, unless its variables threw an exception and nothing was tried.
+// False after a report. The session is closed then, unless its variables can't be written and nothing was tried.
 bool leave_old_id(bool deletes) {
     int result;
     if (deletes) {
         result = ks_call_for_id(&ks_module::destroy);
     } else {
         vorn_string* text = ks_encode_vars();
-        if (executor_globals.exception) return false;
+        if (executor_globals.exception || (!text && ks_session_variables())) return false;
         result = ks_is_active() && ks_globals.may_be_written
                      ? ks_call_for_id(&ks_module::write, text ? text : vorn_empty_string, ks_globals.gc_maxlifetime)
                      : SUCCESS;

@@ -32,7 +32,7 @@ struct ks_module {
 // A format of the stored text. Both operations work on the session array.
 struct ks_serializer {
     const char* name;
-    vorn_string* (*encode)(); // null when there is nothing to store
+    vorn_string* (*encode)(); // null when there is nothing to store, or the variables can't be written
     int (*decode)(const char* bytes, size_t length);
 };
 

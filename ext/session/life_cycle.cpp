@@ -64,9 +64,10 @@ int give_up(const char* what) {
     return FAILURE;
 }
 
+// The handler may not know an empty one yet.
 bool is_unchanged(const vorn_string* text) {
-    return g.lazy_write && g.read_data && vorn_string_equals(text, g.read_data) && g.handler->update_timestamp &&
-           g.handler->update_timestamp != kiv_session_update_timestamp;
+    return text->len && g.lazy_write && g.read_data && vorn_string_equals(text, g.read_data) &&
+           g.handler->update_timestamp && g.handler->update_timestamp != kiv_session_update_timestamp;
 }
 
 // When the variables can't be encoded, what is stored stays as it is.
@@ -74,10 +75,10 @@ void write_session() {
     int result = FAILURE;
     if (ks_handler_is_open()) {
         vorn_string* text = ks_encode_vars();
-        if (executor_globals.exception || !ks_is_active()) return vorn_string_release_maybe(text);
-        result = ks_call_for_id(text && is_unchanged(text) ? &ks_module::update_timestamp : &ks_module::write,
-                                text ? text : vorn_empty_string, g.gc_maxlifetime);
-        vorn_string_release_maybe(text);
+        if (!text || !ks_is_active()) return vorn_string_release_maybe(text);
+        result = ks_call_for_id(is_unchanged(text) ? &ks_module::update_timestamp : &ks_module::write, text,
+                                g.gc_maxlifetime);
+        vorn_string_release(text);
     }
     if (result == SUCCESS || executor_globals.exception) return;
     if (g.user_handler_open)

@@ -14,17 +14,11 @@ namespace {
 
 constexpr string_view variable_name = "_SESSION";
 
-// A stored text stands for itself: it must not refer to values of a serialize() or unserialize() that is under way, or
-// that a fatal error has left open.
+// A stored text stands for itself: it must not refer to values of a serialize() or unserialize() that is under way.
 template <class Body> auto apart_from_other_texts(Body body) {
-    const auto writing = basic_globals.serialize;
-    const auto reading = basic_globals.unserialize;
-    const uint32_t lock = basic_globals.serialize_lock;
-    kiv_forget_serialization();
+    ++basic_globals.serialize_lock;
     auto result = body();
-    basic_globals.serialize = writing;
-    basic_globals.unserialize = reading;
-    basic_globals.serialize_lock = lock;
+    --basic_globals.serialize_lock;
     return result;
 }
 
@@ -42,8 +36,7 @@ template <class Write> vorn_string* encode_with(Write write) {
     smart_str text{};
     kiv_serialize_data* state = kiv_var_serialize_init();
     with_variables([&](vval* variables) { write(&text, variables, &state); });
-    kiv_var_serialize_destroy(state);
-    return text.s ? smart_str_extract(&text) : nullptr;
+    return kiv_var_serialize_finish(&text, state);
 }
 
 // Reads a value from the front of the text into a cell that the state owns. Null when there is none.
@@ -168,8 +161,10 @@ vorn_array* writable_variables() {
 
 void fn_session_encode(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
-    if (vorn_string* text = ks_encode_vars()) return_value->set_string(text);
-    else return_value->set_false();
+    vorn_string* text = ks_encode_vars();
+    if (text && text->len) return return_value->set_string(text);
+    vorn_string_release_maybe(text);
+    return_value->set_false();
 }
 
 void fn_session_decode(vorn_execute_data* frame, vval* return_value) {
@@ -215,8 +210,10 @@ vorn_string* ks_encode_vars() {
         kiv_warn("Unknown session.serialize_handler. Failed to encode session object");
         return nullptr;
     }
+    const bool is_empty = !ks_session_variables()->arr->count;
     vorn_string* text = apart_from_other_texts(ks_globals.serializer->encode);
     if (executor_globals.exception) vorn_string_release_maybe(std::exchange(text, nullptr));
+    else if (!text && is_empty) return vorn_empty_string;
     return text;
 }
 

@@ -43,7 +43,8 @@ void ks_bind_session_array(vval array);
 // Takes _SESSION away from the script and from the session.
 void ks_drop_session_array();
 void ks_reset_session_array();
-// The caller owns the text. Null when there is nothing to store, and when an exception cut it short.
+// The caller owns the text, which is empty when there is nothing to store. Null when the variables can't be written,
+// after a warning or with an exception pending: what is stored must stay then.
 vorn_string* ks_encode_vars();
 // A text that can't be read destroys the session.
 int ks_decode_vars(vorn_string* text);

@@ -98,7 +98,9 @@ void call_callback(const vval* callback, vorn_string* code, vval* description) {
     if (description) arguments[3].set_string(vval_get_string(description));
     result.set_undef();
     const uint32_t count = description ? 4 : 3;
+    ++vorn_interruptions;
     _call_user_function_ex(nullptr, &function, &result, count, arguments, true);
+    --vorn_interruptions;
     for (uint32_t i = 0; i < count; ++i) vval_release(&arguments[i]);
     vval_release(&result);
     vval_release(&function);

@@ -71,10 +71,12 @@ template <class Entry> bool call_entry(const Entry& entry) {
     vval result;
     result.set_undef();
     uint32_t count = static_cast<uint32_t>(entry.count - 1);
-    if (_call_user_function_ex(nullptr, entry.arguments, &result, count, entry.arguments + 1, true) != SUCCESS)
-        return false;
+    ++vorn_interruptions;
+    bool called =
+        _call_user_function_ex(nullptr, entry.arguments, &result, count, entry.arguments + 1, true) == SUCCESS;
+    --vorn_interruptions;
     vval_release(&result);
-    return true;
+    return called;
 }
 
 void kiv_shutdown_function_dtor(vval* value) {

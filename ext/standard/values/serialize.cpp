@@ -1,19 +1,21 @@
 // serialize: values as text.
 #include "serialize.h"
 
-#include "Vorn/base/vorn_platform.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
 #include "incomplete_class.h"
 #include "main/kiv.h"
+#include "nesting.h"
 #include "var_dump.h"
 
 struct kiv_serialize_data {
     vorn_array seen;  // address of an object or reference → its number; address + 1 → the value, so that it stays
     uint32_t counter; // values written
-    uint32_t depth;   // containers being written
+    uint32_t interruptions;
+    decltype(kiv_basic_globals::serialize) outer;
+    bool is_too_deep; // and nothing more is written
 };
 
 namespace {
@@ -55,17 +57,11 @@ struct serializer {
             }
             return true;
         }
-        if (is_too_deep(inner)) return false;
         vval number = made(&vval::set_long, state->counter), holder;
         vval_copy(&holder, kept);
         vorn_hash_index_add_new(&state->seen, identity, &number);
         vorn_hash_index_add_new(&state->seen, identity + 1, &holder);
         return false;
-    }
-
-    bool is_too_deep(const vval* value) const {
-        return (value->is_array() || value->is_object()) &&
-               (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short());
     }
 
     // What makes text stays out of the functions that call each other: containers in one another take little stack.
@@ -89,28 +85,25 @@ struct serializer {
     }
     VORN_NOINLINE void write_mark(const char* text) { append(text); }
 
-    VORN_NOINLINE void refuse_depth() {
-        append("N;");
-        kiv_error_docref0(nullptr, E_NOTICE, "Nesting is too deep, a value is written as null");
-    }
-
     void write(vval* value) {
+        if (state->is_too_deep) return;
         ++state->counter;
         if (write_known(value)) return;
         value = vval_deref(value);
         if (!value->is_array() && !value->is_object()) return write_scalar(value);
-        if (is_too_deep(value)) return refuse_depth();
+        if (kiv_is_nested_too_deeply()) {
+            state->is_too_deep = true;
+            return;
+        }
         // Script code may run and take the value away, or change it.
         vval held;
         vval_copy(&held, value);
-        ++state->depth;
         if (held.is_object()) {
             write_object(&held);
         } else {
             write_mark("a:");
             write_elements(held.arr, &held, nullptr);
         }
-        --state->depth;
         vval_release_nogc(&held);
     }
 
@@ -157,7 +150,6 @@ struct serializer {
     }
 
     VORN_NOINLINE void write_class(char token, const vorn_string* name) {
-        if (incomplete && vorn_native<kiv_incomplete_object>(object->obj)->text) return write_unread(object);
         append(token, ':', name->len, ":\"", vorn_view(name), "\":");
     }
 
@@ -165,6 +157,7 @@ struct serializer {
         vorn_class_entry* ce = object->obj->ce;
         if (ce->serialize) return write_custom(object);
         bool incomplete = ce == basic_globals.incomplete_class;
+        if (incomplete && vorn_native<kiv_incomplete_object>(object->obj)->text) return write_unread(object);
         if (!incomplete && vorn_hash_str_exists(&ce->function_table, "__sleep")) return write_chosen(object);
 
         vorn_string* name = incomplete ? kiv_lookup_class_name(object) : nullptr;
@@ -193,6 +186,13 @@ struct serializer {
             write_class('C', object->obj->ce->name);
             append(length, ":{", std::string_view(reinterpret_cast<char*>(text), length), '}');
         } else {
+            vval mark = made(&vval::set_long, written_as_null);
+            vorn_hash_index_update(&state->seen, reinterpret_cast<uint64_t>(object->obj), &mark);
+            append("N;");
+        }
+        _efree(text);
+    }
+
     // An unknown class has made the text.
     VORN_NOINLINE void write_unread(vval* object) {
         const auto* unread = vorn_native<kiv_incomplete_object>(object->obj);
@@ -203,27 +203,20 @@ struct serializer {
         state->counter += unread->value_count;
     }
 
-            vval mark = made(&vval::set_long, written_as_null);
-            vorn_hash_index_update(&state->seen, reinterpret_cast<uint64_t>(object->obj), &mark);
-            append("N;");
-        }
-        _efree(text);
-    }
-
     // __sleep chooses the properties.
     VORN_NOINLINE void write_chosen(vval* object) {
         vval method = made(&vval::set_string, vorn_string_init("__sleep", false)), chosen;
         chosen.set_undef();
         ++basic_globals.serialize_lock;
         int called = _call_user_function_ex(object, &method, &chosen, 0, nullptr, true);
-        --basic_globals.serialize_lock;
-        vval_release(&method);
         vorn_array* list = nullptr;
         if (called == SUCCESS && chosen.is_array()) list = chosen.arr;
         else if (called == SUCCESS && chosen.is_object() && chosen.obj->handlers->get_properties)
             list = chosen.obj->handlers->get_properties(&chosen);
-        if (list) {
-            vorn_array* names = collect_names(list);
+        vorn_array* names = list ? collect_names(list) : nullptr;
+        --basic_globals.serialize_lock;
+        vval_release(&method);
+        if (names) {
             write_class('O', object->obj->ce->name);
             write_named(object, names);
             vorn_release(&names->gc);
@@ -294,43 +287,43 @@ void fn_serialize(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, as_passed(value))) return;
     smart_str text{};
     kiv_serialize_data* state = kiv_var_serialize_init();
+    const bool is_inner = basic_globals.serialize.level > 1;
     kiv_var_serialize(&text, value, &state);
-    kiv_var_serialize_destroy(state);
-    if (has_exception()) {
-        smart_str_free(&text);
-        return_value->set_false();
-    } else if (text.s) {
-        return_value->set_new_string(smart_str_extract(&text));
-    }
+    vorn_string* whole = kiv_var_serialize_finish(&text, state);
+    if (whole) return_value->set_new_string(whole);
+    else if (!is_inner || has_exception()) return_value->set_false();
+    // A class's own method can pass null on: it is the outer call that fails.
 }
 
 } // namespace
 
 kiv_serialize_data* kiv_var_serialize_init() {
     auto& shared = basic_globals.serialize;
-    bool joins = !basic_globals.serialize_lock;
-    if (joins && shared.level) {
-        ++shared.level;
-        return shared.data;
-    }
-    auto* state = ecalloc<kiv_serialize_data>();
-    vorn_hash_init(&state->seen, 16, vval_ptr_dtor);
-    if (joins) shared = {state, 1};
-    return state;
+    kiv_enter_state(shared);
+    if (shared.level == 1) vorn_hash_init(&shared.data->seen, 16, vval_ptr_dtor);
+    return shared.data;
 }
 
 void kiv_var_serialize_destroy(kiv_serialize_data* state) {
-    auto& shared = basic_globals.serialize;
-    if (state == shared.data) {
-        if (--shared.level) return;
-        shared.data = nullptr; // destructors that run now start anew
-    }
+    if (!kiv_leave_state(basic_globals.serialize)) return;
     vorn_hash_destroy(&state->seen);
+    const bool is_too_deep = state->is_too_deep;
     efree_sized<sizeof(kiv_serialize_data)>(state);
+    if (is_too_deep && !has_exception()) kiv_warn("Nesting is too deep");
+}
+
+vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* state) {
+    const bool is_too_deep = state->is_too_deep;
+    kiv_var_serialize_destroy(state);
+    if (!is_too_deep && !has_exception()) return smart_str_extract(builder);
+    smart_str_free(builder);
+    return nullptr;
 }
 
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state) {
+    const size_t length = smart_str_length(builder);
     if (!has_exception()) serializer{builder, *state}.write(value);
+    if ((*state)->is_too_deep && builder->s) builder->s->len = length;
     smart_str_0(builder);
 }
 

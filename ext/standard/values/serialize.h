@@ -3,9 +3,9 @@
 // Who writes or reads several values that may share objects or references opens one state for them:
 //     kiv_serialize_data* state = kiv_var_serialize_init();
 //     kiv_var_serialize(&text, value, &state);
-//     kiv_var_serialize_destroy(state);
-// A call from inside another one (a class's own serialize method) continues that one's state, unless it comes from
-// __sleep, __wakeup or an autoloader.
+//     vorn_string* whole = kiv_var_serialize_finish(&text, state);
+// A call from inside another one (a class's own serialize method) continues that one's state. Not so what only comes in
+// between: __sleep, __wakeup, autoloaders, error handlers, destructors.
 #pragma once
 
 #include "Vorn/base/vorn_smart_str.h"
@@ -13,16 +13,17 @@
 struct kiv_serialize_data;
 struct kiv_unserialize_data;
 
-// Containers in one another; more aren't written, nor read.
-inline constexpr uint32_t KIV_SERIALIZE_MAX_DEPTH = 4096;
-
 extern "C" {
 
 // These open and close a state for writing. Every state that was opened must be closed once, also a continued one.
 kiv_serialize_data* kiv_var_serialize_init();
 void kiv_var_serialize_destroy(kiv_serialize_data* state);
-// Appends a value's text. Look for a pending exception afterwards: the text is then cut short.
+// Appends a value's text, which an exception cuts short. Nothing is appended where values are nested too deeply for the
+// stack.
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state);
+// Closes the state and gives the text, which is the caller's, or null when it isn't whole. Values that are nested too
+// deeply cost the whole text of the outermost call, and closing that one warns.
+vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* state);
 
 // The same for reading. Closing the outermost state calls the __wakeup methods, which may throw.
 kiv_unserialize_data* kiv_var_unserialize_init();
@@ -30,6 +31,9 @@ void kiv_var_unserialize_destroy(kiv_unserialize_data* state);
 // Reads one value into a cell, which is overwritten and must stay where it is while the state lives (var_tmp_var gives
 // such cells), and moves the cursor behind it. 0: it failed, and the cursor stands where.
 int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned char* end, kiv_unserialize_data** state);
+// Whether it failed because values are nested too deeply for the stack. Then all that is read with this state fails,
+// and closing it warns.
+bool kiv_var_unserialize_is_too_deep(const kiv_unserialize_data* state);
 
 // Returns a cell that the state owns and releases, or null when there is no state.
 vval* var_tmp_var(kiv_unserialize_data** state);

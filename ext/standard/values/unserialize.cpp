@@ -1,9 +1,8 @@
-// unserialize: what var.cpp wrote, or somebody who means harm.
+// unserialize: what serialize.cpp wrote, or somebody who means harm.
 //
 // A value is put in its place before its elements are read, since they may refer to it; and script code may run between
 // any two of them (autoloaders, unserialize methods). So places are noted as a container and a position in it, looked
 // up anew for each use, and the state holds every container until the end.
-#include "Vorn/base/vorn_platform.h"
 #include "Vorn/base/vorn_strtod.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -11,6 +10,7 @@
 #include "ext/standard/standard.h"
 #include "incomplete_class.h"
 #include "main/kiv.h"
+#include "nesting.h"
 #include "serialize.h"
 
 namespace {
@@ -53,7 +53,10 @@ struct kiv_unserialize_data {
     kept_block* last_kept;
     vorn_array* allowed_classes;
     uint32_t depth; // containers being read
-    bool failed;    // so nobody may hold what was read
+    uint32_t interruptions;
+    decltype(kiv_basic_globals::unserialize) outer;
+    bool failed; // so nobody may hold what was read
+    bool is_too_deep;
 };
 
 namespace {
@@ -95,9 +98,6 @@ struct scanner {
                 *length = SIZE_MAX / 16;
         return at > start;
     }
-    // Optional sign and digits, perhaps none.
-    int64_t read_number() {
-        bool negative = peek() == '-';
     // Bytes in quotes behind their number.
     bool skip_counted() {
         size_t length;
@@ -105,6 +105,9 @@ struct scanner {
         at += length;
         return skip('"');
     }
+    // Optional sign and digits, perhaps none.
+    int64_t read_number() {
+        bool negative = peek() == '-';
         skip_sign();
         uint64_t magnitude = 0, limit = uint64_t{INT64_MAX} + negative;
         bool fits = true;
@@ -119,9 +122,6 @@ struct scanner {
     }
 };
 
-struct reader {
-    bytes* cursor;
-    bytes end;
 // How many values a class's own text holds, since the numbers of back-references count them. It has values with marks
 // between them, or else something without values.
 uint32_t count_values(scanner text) {
@@ -157,6 +157,9 @@ uint32_t count_values(scanner text) {
     return static_cast<uint32_t>(std::max(count, int64_t{0}));
 }
 
+struct reader {
+    bytes* cursor;
+    bytes end;
     kiv_unserialize_data* state;
 
     // The token at the cursor, when it is one of these.
@@ -347,7 +350,8 @@ uint32_t count_values(scanner text) {
 
     // Only this function and read() call each other, so what it needs stays small.
     bool read_container(const place& where, unsigned char token) {
-        if (state->depth >= KIV_SERIALIZE_MAX_DEPTH || vorn_stack_is_short()) return false;
+        state->is_too_deep |= kiv_is_nested_too_deeply();
+        if (state->is_too_deep) return false;
         ++state->depth;
         container begun{};
         bool done = token == 'a'   ? begin_array(where, &begun)
@@ -464,13 +468,6 @@ uint32_t count_values(scanner text) {
 
     static bool has_exception() { return executor_globals.exception; }
 
-    static vorn_class_entry* look_up(vorn_string* name) {
-        ++basic_globals.serialize_lock;
-        vorn_class_entry* ce = vorn_lookup_class(name);
-        --basic_globals.serialize_lock;
-        return ce;
-    }
-
     // The incomplete class for those that aren't known or allowed; null after an exception.
     vorn_class_entry* find_class(vorn_string* name) {
         vorn_class_entry* incomplete = basic_globals.incomplete_class;
@@ -480,7 +477,7 @@ uint32_t count_values(scanner text) {
             vorn_string_release(lower);
             if (!allowed) return incomplete;
         }
-        vorn_class_entry* ce = look_up(name);
+        vorn_class_entry* ce = vorn_lookup_class(name);
         if (has_exception()) return nullptr;
         const char* callback = core_globals.unserialize_callback_func;
         if (ce || !callback || !*callback) return ce ? ce : incomplete;
@@ -506,7 +503,7 @@ uint32_t count_values(scanner text) {
             kiv_warn("defined (%s) but not found", callback);
             return incomplete;
         }
-        vorn_class_entry* ce = look_up(name);
+        vorn_class_entry* ce = vorn_lookup_class(name);
         if (has_exception()) return nullptr;
         if (!ce) kiv_warn("Function %s() hasn't defined the class it was called for", callback);
         return ce ? ce : incomplete;
@@ -537,7 +534,8 @@ uint32_t count_values(scanner text) {
         state->places[number] = {nullptr, {.cell = cell}};
         if (ce->unserialize) {
             auto* shared = reinterpret_cast<vorn_unserialize_data*>(state);
-            if (ce->unserialize(cell, ce, text, static_cast<size_t>(length), shared) != SUCCESS) return false;
+            const int result = ce->unserialize(cell, ce, text, static_cast<size_t>(length), shared);
+            if (result != SUCCESS || state->is_too_deep) return false;
         } else {
             vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->bytes);
             if (object_init_ex(cell, ce) != SUCCESS) return false;
@@ -552,13 +550,13 @@ uint32_t count_values(scanner text) {
         state->places[number] = where;
         return store(where, value);
     }
+
     // The text is written again as it is.
     void keep_unread(kiv_incomplete_object* object, const scanner& text) {
         object->text = vorn_string_init(reinterpret_cast<const char*>(text.at), text.left());
         object->value_count = count_values(text);
         for (uint32_t i = 0; i < object->value_count; ++i) note({});
     }
-
 
     bool begin_plain_object(const place& where, vorn_class_entry* ce, const vorn_string* name, container* begun) {
         if (end - *cursor < 3) {
@@ -694,7 +692,7 @@ void fn_unserialize(vorn_execute_data* frame, vval* return_value) {
     auto start = reinterpret_cast<bytes>(text->bytes), cursor = start;
     if (kiv_var_unserialize(result, &cursor, start + text->len, &state)) {
         vval_copy(return_value, result);
-    } else if (!executor_globals.exception) {
+    } else if (!executor_globals.exception && !state->is_too_deep) {
         kiv_error_docref0(nullptr, E_NOTICE, "Error at offset %ld of %zu bytes", static_cast<long>(cursor - start),
                           text->len);
     }
@@ -711,26 +709,19 @@ void fn_unserialize(vorn_execute_data* frame, vval* return_value) {
 } // namespace
 
 kiv_unserialize_data* kiv_var_unserialize_init() {
-    auto& shared = basic_globals.unserialize;
-    bool joins = !basic_globals.serialize_lock;
-    if (joins && shared.level) {
-        ++shared.level;
-        return shared.data;
-    }
-    auto* state = ecalloc<kiv_unserialize_data>();
-    if (joins) shared = {state, 1};
-    return state;
+    kiv_enter_state(basic_globals.unserialize);
+    return basic_globals.unserialize.data;
 }
 
 void kiv_var_unserialize_destroy(kiv_unserialize_data* state) {
-    auto& shared = basic_globals.unserialize;
-    if (state == shared.data) {
-        if (--shared.level) return;
-        shared.data = nullptr; // destructors that run now start anew
-    }
+    if (!kiv_leave_state(basic_globals.unserialize)) return;
     var_destroy(&state);
+    const bool is_too_deep = state->is_too_deep;
     efree_sized<sizeof(kiv_unserialize_data)>(state);
+    if (is_too_deep && !executor_globals.exception) kiv_warn("Nesting is too deep");
 }
+
+bool kiv_var_unserialize_is_too_deep(const kiv_unserialize_data* state) { return state->is_too_deep; }
 
 int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned char* end,
                         kiv_unserialize_data** state) {
