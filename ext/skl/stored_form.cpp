@@ -21,9 +21,7 @@ void skl_form_writer::members(vorn_object* object) {
 }
 
 void skl_form_writer::finish(vval* result) {
-    kiv_var_serialize_destroy(state);
-    if (executor_globals.exception) smart_str_free(&text);
-    else result->set_string(smart_str_extract(&text));
+    if (vorn_string* whole = kiv_var_serialize_finish(&text, state)) result->set_string(whole);
 }
 
 bool skl_form_reader::mark(std::string_view mark) {
@@ -59,8 +57,10 @@ bool skl_form_reader::members(vorn_object* object) {
 }
 
 void skl_form_reader::finish(bool whole) {
+    // In nested containers one exception is enough, and the depth has its own warning.
+    const bool is_reported = kiv_var_unserialize_is_too_deep(state);
     kiv_var_unserialize_destroy(state);
-    if (!whole)
+    if (!whole && !is_reported && !executor_globals.exception)
         vorn_throw_exception_ex(skl_ce_UnexpectedValueException, 0, "Error at offset %zu of %zu bytes", at,
                                 text.size());
 }

@@ -14,7 +14,7 @@ struct skl_form_writer {
     void integer(int64_t number);
     void value(const vval& value);     // holds it meanwhile: script code may run and take it from its container
     void members(vorn_object* object); // "m:" and the object's own properties
-    void finish(vval* result);         // must be called; the cell gets the text unless an exception is pending
+    void finish(vval* result);         // must be called; the cell gets the text unless it was cut short
 };
 
 // Each step says whether the text had what it wanted; if not, the cursor stays where the fault is.
@@ -30,5 +30,5 @@ struct skl_form_reader {
     // script code can change: copy what is to be kept before reading on.
     vval* value();
     bool members(vorn_object* object); // "m:" and an array, whose elements become the object's properties
-    void finish(bool whole);           // must be called; throws UnexpectedValueException unless the text was whole
+    void finish(bool whole);           // must be called; reports a text that wasn't whole
 };

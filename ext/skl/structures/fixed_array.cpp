@@ -14,6 +14,7 @@ struct skl_fixedarray_object {
     // Dumps and serialize read the cells as properties with integer keys. These copies become null before a cell
     // changes, so they keep no value alive. The keys stay, since array_walk or next() may be on its way through them.
     bool has_view;
+    bool is_view_walked; // by array_walk, which may write to it
     vorn_override offset_get_method, offset_set_method, offset_exists_method, offset_unset_method, count_method;
 
     std::span<vval> cells() const { return {elements, static_cast<size_t>(size)}; }
@@ -147,6 +148,7 @@ int skl_fixedarray_count_elements(vval* object, int64_t* count) {
 vorn_array* skl_fixedarray_get_properties(vval* object) {
     skl_fixedarray_object& self = record_of(object);
     vorn_array* properties = vorn_std_get_properties(object);
+    if (std::exchange(self.is_view_walked, properties->iterator_count > 0) && !self.is_view_walked) self.drop_view();
     if (self.has_view || !self.size) return properties;
     properties = vorn_own_properties(&self.std);
     self.has_view = true;

@@ -330,7 +330,7 @@ bool read_form(skl_form_reader& form, skl_dllist_object& self) {
         if (!value) return false;
         self.chain.append(*value);
     }
-    return !form.peek();
+    return form.at == form.text.size();
 }
 
 void fn_unserialize(vorn_execute_data* frame, vval*) {

@@ -191,6 +191,7 @@ bool walk_array(vval* value, vval* userdata, bool recursive, const level& here) 
     }
     vval_release(&args[2]);
     vorn_hash_iterator_del(iterator);
+    if (value->is_object()) properties_of(value); // an object that only shows its content this way shows it anew
     return ok;
 }
 
