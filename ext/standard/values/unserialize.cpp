@@ -122,37 +122,46 @@ struct scanner {
     }
 };
 
-// How many values a class's own text holds, since the numbers of back-references count them. It has values with marks
-// between them, or else something without values.
+// Moves behind a value, or only behind the start of one that holds others, and counts it. Keys look like values, so
+// they are taken off beforehand.
+bool skip_value(scanner* text, int64_t* count) {
+    scanner next = *text;
+    const unsigned char token = *next.at++;
+    size_t keys = 0;
+    bool valid = false;
+    switch (token) {
+    case 'N': valid = next.skip(';'); break;
+    case 'i':
+    case 'b':
+    case 'd':
+    case 'r':
+    case 'R':
+        if (!next.skip(':')) return false;
+        while (next.left() &&
+               std::string_view("0123456789+-.EINFA").find(static_cast<char>(*next.at)) != std::string_view::npos)
+            ++next.at;
+        valid = next.skip(';');
+        break;
+    case 's': valid = next.skip(':') && next.skip_counted() && next.skip(';'); break;
+    case 'a': valid = next.skip(':') && next.read_length(&keys) && next.skip(":{"); break;
+    case 'O':
+    case 'C':
+        valid = next.skip(':') && next.skip_counted() && next.skip(':') && next.read_length(&keys) && next.skip(":{");
+        break;
+    }
+    if (!valid || keys > next.left()) return false;
+    *count += (token != 'R') - (token == 'C' ? 0 : static_cast<int64_t>(keys));
+    *text = next;
+    return true;
+}
+
+// How many values a class's own text holds, since the numbers of back-references count them. The class may have put
+// anything between them, and in their place.
 uint32_t count_values(scanner text) {
     int64_t count = 0;
-    while (text.left()) {
-        const unsigned char token = *text.at++;
-        size_t keys = 0;
-        bool valid = false;
-        switch (token) {
-        case 'N': valid = text.skip(';'); break;
-        case 'i':
-        case 'b':
-        case 'd':
-        case 'r':
-        case 'R':
-            valid = text.skip(':');
-            while (valid && text.left() && *text.at != ';') ++text.at;
-            break;
-        case 's': valid = text.skip(':') && text.skip_counted(); break;
-        case 'a': valid = text.skip(':') && text.read_length(&keys) && text.skip(":{"); break;
-        case 'O':
-        case 'C':
-            valid =
-                text.skip(':') && text.skip_counted() && text.skip(':') && text.read_length(&keys) && text.skip(":{");
-            break;
-        default:
-            if (!token || !std::strchr("x:m,;|}", token)) return 0;
-            continue;
-        }
-        if (!valid || keys > text.left()) return 0;
-        count += (token != 'R') - (token == 'C' ? 0 : static_cast<int64_t>(keys));
+    for (bool in_word = false; text.left();) {
+        if (!in_word && skip_value(&text, &count)) continue;
+        in_word = is_class_name_byte(*text.at++);
     }
     return static_cast<uint32_t>(std::max(count, int64_t{0}));
 }
