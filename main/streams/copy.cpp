@@ -4,6 +4,12 @@
 #include "main/kiv_output.h"
 #include "stream_calls.h"
 
+bool kiv_stream_has_stalled(const kiv_stream* stream) {
+    const bool has_stalled = stream->flags & STREAM_FLAG_STALLED;
+    if (has_stalled) kiv_warn("The server fell silent before all of the data had come");
+    return has_stalled;
+}
+
 extern "C" {
 
 size_t _kiv_stream_passthru(kiv_stream* stream) {

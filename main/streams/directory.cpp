@@ -45,7 +45,14 @@ int _kiv_stream_scandir(const char* path, vorn_string*** names, kiv_stream_conte
         if (count == room) list = erealloc_array(list, room = room ? 2 * room : 10);
         list[count] = vorn_string_init(entry.d_name, false);
     }
+    const bool is_complete = !kiv_stream_has_stalled(stream);
     kiv_stream_close(stream);
+    if (!is_complete) {
+        while (count) vorn_string_release(list[--count]);
+        _efree(list);
+        errno = ETIMEDOUT;
+        return -1;
+    }
     if (compare && count)
         std::qsort(list, count, sizeof *list, reinterpret_cast<int (*)(const void*, const void*)>(compare));
     *names = list;

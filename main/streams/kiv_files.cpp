@@ -50,6 +50,7 @@ int kiv_copy_file_ctx(const char* from, const char* to, int source_options, kiv_
     if (!input) return FAILURE;
     kiv_stream* output = _kiv_stream_open_wrapper_ex(to, "wb", STREAM_REPORT_ERRORS, nullptr, context);
     int result = output ? _kiv_stream_copy_to_stream_ex(input, output, STREAM_COPY_ALL, nullptr) : FAILURE;
+    kiv_stream_has_stalled(input);
     kiv_stream_close(input);
     return output && kiv_stream_close(output) < 0 ? FAILURE : result;
 }

@@ -112,6 +112,7 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_DONT_WAIT = 0x100,   // the reader has some bytes already: read slots give what is there, or nothing
     STREAM_FLAG_READ_FAILED = 0x200, // the last read ended the data with an error
     STREAM_FLAG_CORRUPT = 0x400,     // compressed data was found to be cut or damaged, and a warning has said so
+    STREAM_FLAG_STALLED = 0x800,     // in the last read a download ran out of time before all of it had come
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
 
@@ -605,6 +606,9 @@ inline kiv_stream_context* kiv_stream_get_context(kiv_stream* stream) {
 inline bool kiv_stream_is_read_whole(kiv_stream* stream) {
     return !(stream->flags & STREAM_FLAG_READ_FAILED) && _kiv_stream_eof(stream);
 }
+
+// For functions that read all of a stream or nothing: true, after a warning, when a download has stalled.
+bool kiv_stream_has_stalled(const kiv_stream* stream);
 
 // Script code can run inside any warning, conversion or stream operation, and it reaches every stream through
 // get_resources. Two rules keep it from closing one under a native function, and neither asks anything of the function:

@@ -245,8 +245,8 @@ kiv_stream* kiv_socket_stream_create(const kiv_stream_ops* ops, size_t record_si
 }
 
 size_t kiv_socket_stream_got(kiv_stream* stream, size_t count) {
-    size_t& owed = kiv_netstream_of(stream)->owed;
-    owed -= std::min(owed, count);
+    kiv_netstream_data* data = kiv_netstream_of(stream);
+    if (data->owed && !(data->owed -= std::min(data->owed, count))) data->body = BODY_COMPLETE;
     kiv_stream_notify_progress(stream, count);
     return count;
 }
@@ -254,11 +254,15 @@ size_t kiv_socket_stream_got(kiv_stream* stream, size_t count) {
 // A copy from a connection that was reset, or whose peer has left out what it announced, is no success.
 size_t kiv_socket_stream_got_nothing(kiv_stream* stream, bool failed) {
     kiv_netstream_data* data = kiv_netstream_of(stream);
+    if (data->body == BODY_COMPLETE) {
+        stream->eof = true;
+        return 0;
+    }
     if (stream->eof && std::exchange(data->owed, 0)) {
         kiv_warn("The connection ended before all of the announced data had come");
         return SIZE_MAX;
     }
-    if (data->timed_out && data->owed) stream->flags |= STREAM_FLAG_READ_FAILED;
+    if (!stream->eof && data->body) stream->flags |= STREAM_FLAG_READ_FAILED | STREAM_FLAG_STALLED;
     return failed ? SIZE_MAX : 0;
 }
 
@@ -369,7 +373,10 @@ int kiv_socket_stream_set_option(kiv_stream* stream, int option, int value, void
         add_assoc_bool(static_cast<vval*>(pointer), "blocked", data->is_blocked);
         add_assoc_bool(static_cast<vval*>(pointer), "eof", stream->eof);
         return STREAM_OPTION_OK;
-    case STREAM_OPTION_OWED_BYTES: data->owed = *static_cast<size_t*>(pointer); return STREAM_OPTION_OK;
+    case STREAM_OPTION_OWED_BYTES:
+        data->owed = pointer ? *static_cast<size_t*>(pointer) : 0;
+        data->body = pointer && !data->owed ? BODY_COMPLETE : BODY_COMING;
+        return STREAM_OPTION_OK;
     case STREAM_OPTION_LIVENESS: return is_alive(data, value) ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
     case STREAM_OPTION_XPORT: return operate(data->socket, static_cast<kiv_stream_xport_param*>(pointer));
     default: return STREAM_OPTION_NOT_IMPLEMENTED;

@@ -5,30 +5,39 @@
 #include "context_options.h"
 #include "transports.h"
 
+// What is known of a download. Other connections may fall silent and go on later.
+enum kiv_body_state : char {
+    BODY_NONE,
+    BODY_COMING,   // a silence beyond the time limit breaks it off
+    BODY_COMPLETE, // all that was announced has come, whatever becomes of the connection
+};
+
 struct kiv_netstream_data { // in process memory when the stream is persistent
     int socket;             // -1 until the stream is bound or connected
     char is_blocked;
     timeval timeout; // of each read and write; seconds below 0: none
     char timed_out;  // the last wait ran out
+    kiv_body_state body;
     size_t own_size;
     size_t owed; // bytes that the peer has announced and not sent yet
 };
 
 // Options that only sockets know, beside those of kiv_stream_option.
 enum kiv_socket_stream_option : int {
-    STREAM_OPTION_OWED_BYTES = 100,    // size_t*: an end before so many more have come is a failure
+    STREAM_OPTION_OWED_BYTES = 100,    // size_t*: what a download still has to bring; null: all up to the end
     STREAM_OPTION_PEER_HOST = 101,     // string_view*: whom TLS is to expect, in place of the host of the address
     STREAM_OPTION_SUITS_CONTEXT = 102, // kiv_stream_context*: an error if it asks for another TLS connection than this
 };
 
-// Tells a socket stream that an end before so many more bytes is a failure. Other streams ignore it.
-inline void kiv_stream_expect_bytes(kiv_stream* stream, size_t count) {
-    _kiv_stream_set_option(stream, STREAM_OPTION_OWED_BYTES, 0, &count);
+// Tells a socket stream that it is a download, of which so many more bytes are to come: an end or a stall before that
+// is a failure. Without a number the download is complete when the connection ends. Other streams ignore it.
+inline void kiv_stream_expect_bytes(kiv_stream* stream, std::optional<size_t> count) {
+    _kiv_stream_set_option(stream, STREAM_OPTION_OWED_BYTES, 0, count ? &*count : nullptr);
 }
 
 // What a read slot returns after it has got so many bytes: they are counted, and the notifier hears of them.
 size_t kiv_socket_stream_got(kiv_stream* stream, size_t count);
-// What it returns when it has got none, once it has set the marks for the end and the time limit.
+// What it returns at the end of the connection, after an error and when its time is over, all of which it has noted.
 size_t kiv_socket_stream_got_nothing(kiv_stream* stream, bool failed);
 
 extern "C" {

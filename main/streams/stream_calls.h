@@ -11,7 +11,7 @@
 // flags if it has ended the stream.
 inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
     const bool has_failed = s->eof && s->flags & STREAM_FLAG_READ_FAILED; // a socket tells its error only once
-    s->flags &= ~uint32_t{STREAM_FLAG_READ_FAILED};
+    s->flags &= ~uint32_t{STREAM_FLAG_READ_FAILED | STREAM_FLAG_STALLED};
     size_t got = s->ops->read(s, buffer, count);
     if (got == SIZE_MAX ? s->eof : !got && has_failed) s->flags |= STREAM_FLAG_READ_FAILED;
     return got == SIZE_MAX ? 0 : std::min(got, count); // an error reads as no data for now

@@ -35,10 +35,11 @@ vorn_string* read_rest(kiv_stream* stream, size_t max_length = STREAM_COPY_ALL) 
     return text ? text : vorn_empty_string;
 }
 
-// Ends the reading of a whole file. A part of a damaged one must not pass for all of it, so the result becomes false.
+// Ends the reading of a whole file. A part must not pass for all of it, so the result becomes false when the file is
+// damaged or a download has stalled.
 void close_whole_file(kiv_stream* stream, vval* result) {
     const vval failure = made(&vval::set_false);
-    if (stream->flags & STREAM_FLAG_CORRUPT) vval_replace(result, &failure);
+    if (stream->flags & STREAM_FLAG_CORRUPT || kiv_stream_has_stalled(stream)) vval_replace(result, &failure);
     kiv_stream_close(stream);
 }
 
@@ -328,7 +329,10 @@ int64_t put_array(kiv_stream* stream, const vorn_array* array, const char* filen
 
 int64_t put_stream(kiv_stream* stream, kiv_stream* source) {
     size_t copied;
-    if (_kiv_stream_copy_to_stream_ex(source, stream, STREAM_COPY_ALL, &copied) != SUCCESS) return -1;
+    if (_kiv_stream_copy_to_stream_ex(source, stream, STREAM_COPY_ALL, &copied) != SUCCESS) {
+        kiv_stream_has_stalled(source);
+        return -1;
+    }
     if (copied <= INT64_MAX) return static_cast<int64_t>(copied);
     kiv_warn("content truncated from %zu to %ld bytes", copied, INT64_MAX);
     return INT64_MAX;

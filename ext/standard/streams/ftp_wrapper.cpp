@@ -103,7 +103,8 @@ kiv_stream* kiv_ftp_wrapper_open(kiv_stream_wrapper* wrapper, const char* url, c
     data->wrapper = wrapper;
     data->wrapperthis = std::exchange(control.stream, nullptr);
     control.close();
-    kiv_expect_body(data, to_come);
+    if (reads)
+        kiv_expect_body(data, to_come ? std::optional{to_come} : std::nullopt); // some servers say 0 of all files
     kiv_announce_transfer(context, size);
     return data;
 }
@@ -130,7 +131,9 @@ struct kiv_ftp_dirstream_data {
 size_t kiv_ftp_dir_read(kiv_stream* stream, char* buffer, size_t count) {
     kiv_stream* data = static_cast<kiv_ftp_dirstream_data*>(stream->abstract)->data;
     size_t length;
-    if (count != sizeof(kiv_stream_dirent) || !_kiv_stream_get_line(data, buffer, count, &length)) return 0;
+    if (count != sizeof(kiv_stream_dirent) || !_kiv_stream_get_line(data, buffer, count, &length)) length = 0;
+    stream->flags |= data->flags & STREAM_FLAG_STALLED;
+    if (!length || data->flags & STREAM_FLAG_STALLED) return 0; // the name may lack its end
     length = string_view{buffer, length}.find_last_not_of(" \t\r\n") + 1;
     vorn_string* name = kiv_basename(buffer, length, nullptr, 0);
     kiv_strlcpy(buffer, name->bytes, count);
@@ -157,6 +160,7 @@ kiv_stream* kiv_ftp_opendir(kiv_stream_wrapper* wrapper, const char* url, const 
     if (data) control.send("NLST", control.path());
     if (!data || !kiv_ftp_begin_transfer(&control, data)) return give_up(&control, data);
 
+    kiv_expect_body(data, {});
     auto* listing = emalloc<kiv_ftp_dirstream_data>();
     *listing = {data, std::exchange(control.stream, nullptr)};
     control.close();

@@ -52,7 +52,7 @@ struct http_answer {
     bool follows = true;
     bool is_chunked;
     bool has_transfer_encoding; // then the size says nothing about the body
-    size_t size;
+    std::optional<size_t> size; // as far as it was announced
 };
 
 // Reads the lines of a head.
@@ -138,11 +138,14 @@ void take_header(http_open* open, string_view line, http_answer* answer) {
         kiv_notify(open->context, STREAM_NOTIFY_MIME_TYPE_IS, value.data());
     } else if (vorn_starts_with_ci(line, "content-length:")) {
         const int64_t size = kiv_parse_size(value.data());
-        answer->size = static_cast<size_t>(std::max<int64_t>(size, 0));
-        if (size < 0) kiv_warn("Invalid Content-Length in the HTTP response");
-        else
+        answer->size.reset();
+        if (size < 0) {
+            kiv_warn("Invalid Content-Length in the HTTP response");
+        } else {
+            answer->size = static_cast<size_t>(size);
             kiv_stream_notification_notify(open->context, STREAM_NOTIFY_FILE_SIZE_IS, STREAM_NOTIFY_SEVERITY_INFO,
-                                           line.data(), 0, 0, answer->size, nullptr);
+                                           line.data(), 0, 0, *answer->size, nullptr);
+        }
     } else if (vorn_starts_with_ci(line, "transfer-encoding:")) {
         answer->has_transfer_encoding = true;
         if (vorn_starts_with_ci(value, "chunked") && !(open->options & STREAM_ONLY_GET_HEADERS) &&
@@ -224,11 +227,11 @@ bool has_body(const http_open* open, const http_answer& answer) {
 }
 
 void hand_over(const http_open* open, kiv_stream* stream, const http_answer& answer) {
-    kiv_announce_transfer(open->context, answer.size);
+    kiv_announce_transfer(open->context, answer.size.value_or(0));
     stream->position = 0;
     kiv_strlcpy(stream->mode, open->mode, sizeof stream->mode);
-    if (!has_body(open, answer)) return;
-    if (answer.is_chunked) kiv_dechunk_answer(stream);
+    if (!has_body(open, answer)) kiv_expect_body(stream, 0);
+    else if (answer.is_chunked) kiv_dechunk_answer(stream);
     else if (!answer.has_transfer_encoding) kiv_expect_body(stream, answer.size);
 }
 

@@ -38,8 +38,9 @@ bool kiv_has_control_character(string_view text) {
     return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' || c == 0x7F; });
 }
 
-void kiv_expect_body(kiv_stream* stream, size_t size) {
-    kiv_stream_expect_bytes(stream, size - std::min(size, kiv_stream_buffered(stream)));
+void kiv_expect_body(kiv_stream* stream, std::optional<size_t> size) {
+    if (size) *size -= std::min(*size, kiv_stream_buffered(stream));
+    kiv_stream_expect_bytes(stream, size);
 }
 
 int64_t kiv_parse_size(const char* text) {

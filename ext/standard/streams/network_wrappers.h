@@ -1,6 +1,8 @@
 // The wrappers of http:// and ftp://. A module that brings TLS registers them as https:// and ftps:// as well.
 #pragma once
 
+#include <optional>
+
 #include "ext/standard/formats/url.h"
 #include "main/streams/kiv_streams.h"
 
@@ -39,8 +41,9 @@ vorn_string* kiv_decoded_part(const vorn_string* part, size_t (*decode)(char* by
 // True when the text has a byte that could end or disturb a line of a protocol.
 bool kiv_has_control_character(std::string_view text);
 
-// From now on the stream warns, and a copy from it fails, if it ends before so many bytes, the buffered ones included.
-void kiv_expect_body(kiv_stream* stream, size_t size);
+// From now on the stream is a download of so many bytes, the buffered ones included, or of all up to its end. If it
+// ends earlier, it warns and a copy from it fails; functions that want all of it refuse what a stall has cut.
+void kiv_expect_body(kiv_stream* stream, std::optional<size_t> size);
 
 // The number at the start of the text; -1 when it is negative or too large.
 int64_t kiv_parse_size(const char* text);
