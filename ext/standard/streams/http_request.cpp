@@ -47,7 +47,7 @@ vorn_string* given_headers(const kiv_context_options& options) {
 bool is_withheld(const kiv_http_request& request, string_view line) {
     auto is = [line = without_indent(line)](string_view name) { return vorn_starts_with_ci(line, name); };
     return (request.is_redirected && (is("content-length:") || is("content-type:"))) ||
-           (request.left_origin && (is("authorization:") || is("cookie:"))) ||
+           (request.left_origin && (is("host:") || is("authorization:") || is("cookie:"))) ||
            (request.is_tunnelled && is("proxy-authorization:"));
 }
 
