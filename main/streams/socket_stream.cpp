@@ -55,6 +55,12 @@ template <class Call> ssize_t transfer(kiv_netstream_data* data, bool waits, sho
     }
 }
 
+// After a read that gave no bytes: an empty message is no end.
+bool is_at_end(int socket) {
+    pollfd ended{socket, POLLRDHUP, 0};
+    return poll(&ended, 1, 0) != 0;
+}
+
 bool is_alive(const kiv_netstream_data* data, int seconds) {
     if (data->socket < 0) return false;
     if (data->owed) return true; // it is for a read to find an early end, and to report it
@@ -64,7 +70,7 @@ bool is_alive(const kiv_netstream_data* data, int seconds) {
     if (kiv_network_wait(data->socket, POLLIN | POLLPRI, kiv_deadline{&wait}) <= 0) return true;
     char byte;
     const ssize_t peeked = recv(data->socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT);
-    return peeked > 0 || (peeked < 0 && (errno == EAGAIN || errno == EMSGSIZE || errno == EINTR));
+    return peeked < 0 ? errno == EAGAIN || errno == EMSGSIZE || errno == EINTR : peeked || !is_at_end(data->socket);
 }
 
 size_t message_length(const kiv_stream_xport_param* param) {
@@ -322,9 +328,9 @@ size_t kiv_socket_stream_read(kiv_stream* stream, char* buffer, size_t count) {
     const bool waits = data->is_blocked && !(stream->flags & STREAM_FLAG_DONT_WAIT);
     const ssize_t got = transfer(data, waits, POLLIN, [=] { return recv(data->socket, buffer, count, MSG_DONTWAIT); });
     if (waits && data->timed_out) return kiv_socket_stream_got_nothing(stream, false);
-    stream->eof = got == 0 || (got < 0 && errno != EAGAIN);
+    stream->eof = got < 0 ? errno != EAGAIN : !got && is_at_end(data->socket);
     if (got > 0) return kiv_socket_stream_got(stream, static_cast<size_t>(got));
-    return kiv_socket_stream_got_nothing(stream, got < 0 && stream->eof);
+    return stream->eof ? kiv_socket_stream_got_nothing(stream, got < 0) : 0;
 }
 
 int kiv_socket_stream_close(kiv_stream* stream, int close_handle) {
