@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "Vorn/base/vorn_platform.h"
 #include "Vorn/base/vorn_smart_str.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_api.h"
@@ -151,13 +152,6 @@ void cgi_front_log(const char* message, int) {
     if (!cgi_front_globals.fastcgi_logging || !cgi_channel_in_use->log(message)) std::fprintf(stderr, "%s\n", message);
 }
 
-template <class F> ssize_t uninterrupted(F call) {
-    ssize_t n;
-    do n = call();
-    while (n < 0 && errno == EINTR);
-    return n;
-}
-
 // A server likes its body to be taken, but may send no more of it once the answer has begun: nothing is waited for.
 bool finish_process_request() {
     const bool is_sent = std::fflush(stdout) == 0;
@@ -188,8 +182,10 @@ const cgi_channel cgi_process_channel = {
     .find = [](string_view name) { return std::getenv(name.data()); },
     .put = put_into_environment,
     .each = each_of_environment,
-    .read_body = [](char* buffer, size_t n) { return uninterrupted([=] { return read(STDIN_FILENO, buffer, n); }); },
-    .write = [](const char* bytes, size_t n) { return uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }); },
+    .read_body = [](char* buffer,
+                    size_t n) { return vorn_uninterrupted([=] { return read(STDIN_FILENO, buffer, n); }); },
+    .write = [](const char* bytes,
+                size_t n) { return vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }); },
     .flush = [] { return std::fflush(stdout) == 0; },
     .log = [](const char*) { return false; },
     .finish = finish_process_request,

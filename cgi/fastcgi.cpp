@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "Vorn/base/vorn_platform.h"
 #include "Vorn/base/vorn_string.h"
 #include "fastcgi_listener.h"
 
@@ -39,22 +40,15 @@ FCGI_Header make_header(const fcgi_request* request, fcgi_record_type type, size
             .padding_length = static_cast<uint8_t>(-length % 8)};
 }
 
-template <class F> ssize_t uninterrupted(F call) {
-    ssize_t n;
-    do n = call();
-    while (n < 0 && errno == EINTR);
-    return n;
-}
-
 bool has_input_within(int connection, int milliseconds) {
     pollfd input{connection, POLLIN, 0};
-    return uninterrupted([&] { return poll(&input, 1, milliseconds); }) > 0 && (input.revents & POLLIN);
+    return vorn_uninterrupted([&] { return poll(&input, 1, milliseconds); }) > 0 && (input.revents & POLLIN);
 }
 
 // A body may take its time. But who connects and doesn't say what he wants must not keep others out.
 ssize_t receive(const fcgi_request* request, char* to, size_t length) {
     auto receive = [=](int flags) {
-        return uninterrupted([=] { return recv(request->connection, to, length, flags); });
+        return vorn_uninterrupted([=] { return recv(request->connection, to, length, flags); });
     };
     if (request->has_begun) return receive(request->is_impatient ? MSG_DONTWAIT : 0);
     const ssize_t n = receive(MSG_DONTWAIT);
@@ -89,7 +83,7 @@ bool send_whole(fcgi_request* request, string_view first, string_view second = {
         iovec parts[] = {{const_cast<char*>(first.data()), first.size()},
                          {const_cast<char*>(second.data()), second.size()}};
         msghdr message{.msg_iov = parts, .msg_iovlen = std::size(parts)};
-        const ssize_t n = uninterrupted([&] { return sendmsg(request->connection, &message, MSG_NOSIGNAL); });
+        const ssize_t n = vorn_uninterrupted([&] { return sendmsg(request->connection, &message, MSG_NOSIGNAL); });
         if (n <= 0) return request->keep = false;
         const size_t of_first = std::min(first.size(), static_cast<size_t>(n));
         first.remove_prefix(of_first);

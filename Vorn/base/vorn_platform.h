@@ -1,6 +1,9 @@
 // Processor features, floating-point mode and small helpers for C strings and arrays.
 #pragma once
 
+#include <sys/types.h>
+
+#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 
@@ -45,4 +48,12 @@ char* vare_strtok_r(char* text, const char* delimiters, char** position);
 // Sorts in place and keeps equal elements in their order. It returns 0, or -1 when the elements have fewer than 4 bytes
 // or the C library has no memory.
 int kiv_mergesort(void* base, size_t count, size_t size, int (*compare)(const void* a, const void* b));
+}
+
+// Repeats a system call for as long as signals interrupt it.
+template <class Call> ssize_t vorn_uninterrupted(Call call) {
+    ssize_t result;
+    do result = call();
+    while (result < 0 && errno == EINTR);
+    return result;
 }

@@ -30,16 +30,10 @@ bool refresh_stat(kiv_stdio_stream_data* data) {
     return data->cached_fstat;
 }
 
-// Repeats a call once that a signal has interrupted.
-template <class Call> ssize_t once_more(Call call) {
-    ssize_t result = call();
-    return result < 0 && errno == EINTR ? call() : result;
-}
-
 size_t stdio_write(kiv_stream* stream, const char* bytes, size_t count) {
     kiv_stdio_stream_data* data = data_of(stream);
     if (data->fd < 0) return data->file ? fwrite(bytes, 1, count, data->file) : 0;
-    ssize_t written = once_more([=] { return write(data->fd, bytes, count); });
+    ssize_t written = vorn_uninterrupted([=] { return write(data->fd, bytes, count); });
     return written < 0 ? 0 : static_cast<size_t>(written);
 }
 
@@ -55,8 +49,8 @@ size_t stdio_read(kiv_stream* stream, char* buffer, size_t count) {
         pollfd waiting{data->fd, POLLIN, 0};
         if (poll(&waiting, 1, 0) == 0) return 0;
     }
-    ssize_t got = once_more([=] { return read(data->fd, buffer, count); });
-    stream->eof = got == 0 || (got < 0 && errno != EAGAIN && errno != EINTR && errno != EBADF);
+    ssize_t got = vorn_uninterrupted([=] { return read(data->fd, buffer, count); });
+    stream->eof = got == 0 || (got < 0 && errno != EAGAIN && errno != EBADF);
     return static_cast<size_t>(got);
 }
 
