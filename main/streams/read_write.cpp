@@ -49,16 +49,19 @@ bool filter_into_buffer(kiv_stream* stream, kiv_stream_bucket_brigade* data, int
 }
 
 void fill_filtered(kiv_stream* stream, size_t size) {
+    // What may have to wait for more hands on what it has.
+    const bool is_greedy = kiv_stream_is_local(stream) && kiv_stream_can_seek(stream);
     size_t chunk_size = stream->chunk_size;
     auto* chunk = static_cast<char*>(_emalloc(chunk_size));
     while (!stream->eof && kiv_stream_buffered(stream) < size) {
         kiv_stream_bucket_brigade data{};
+        const size_t before = kiv_stream_buffered(stream);
         size_t got = kiv_stream_call_read(stream, chunk, chunk_size);
         if (got) kiv_stream_bucket_append(&data, kiv_stream_bucket_new(stream, chunk, got, 0, 0));
         int flags = stream->eof ? PSFS_FLAG_FLUSH_CLOSE : got ? PSFS_FLAG_NORMAL : PSFS_FLAG_FLUSH_INC;
         const bool is_sound = filter_into_buffer(stream, &data, flags);
         if (got && !is_sound) stream->flags |= STREAM_FLAG_READ_FAILED;
-        if (!got || !is_sound) break;
+        if (!got || !is_sound || (!is_greedy && kiv_stream_buffered(stream) > before)) break;
     }
     _efree(chunk);
 }

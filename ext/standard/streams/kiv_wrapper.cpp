@@ -10,6 +10,7 @@
 #include "ext/standard/formats/url.h"
 #include "main/kiv_output.h"
 #include "main/streams/nested_urls.h"
+#include "main/streams/socket_stream.h"
 #include "main/streams/stream_calls.h"
 #include "main/zovu.h"
 
@@ -87,6 +88,12 @@ kiv_stream* open_input() {
 }
 
 kiv_stream* stream_of_descriptor(int fd, FILE* file, const char* mode) {
+    struct stat st;
+    if (fstat(fd, &st) == 0 && S_ISSOCK(st.st_mode)) {
+        kiv_stream* stream = _kiv_stream_sock_open_from_socket(fd, nullptr);
+        stream->ops = &kiv_stream_socket_ops;
+        return stream;
+    }
     return file ? _kiv_stream_fopen_from_file(file, mode) : _kiv_stream_fopen_from_fd(fd, mode, nullptr);
 }
 

@@ -116,8 +116,8 @@ TEST_F(Filters, ReadChain) {
         // The rest of what was read already goes through the filter at once.
         EXPECT_EQ(kiv_stream_filter_append_ex(&s->readfilters, make(&state, persistent)), SUCCESS);
         EXPECT_EQ(state.held, "C");
-        EXPECT_EQ(read_some(s, 5), "CDEFG");
-        EXPECT_EQ(read_some(s, 50), "HI$");
+        EXPECT_EQ(read_some(s, 5), "CDEF");
+        EXPECT_EQ(read_some(s, 50), "GHI$");
         EXPECT_EQ(_kiv_stream_eof(s), 1);
         EXPECT_EQ(read_some(s, 50), "");
         kiv_stream_close(s);
