@@ -159,6 +159,7 @@ size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t
         int64_t position;
         if (stream->ops->seek(stream, stream->position, SEEK_SET, &position) == 0) {
             stream->position = position;
+            stream->eof = 0;
             kiv_stream_drop_buffer(stream);
         }
     }

@@ -20,6 +20,12 @@
 
 namespace {
 
+// The result of a change to a name. What was known of that name doesn't hold any more, whichever wrapper it belongs to.
+void return_change(vval* return_value, int succeeded) {
+    kiv_clear_stat_cache(false, nullptr, 0);
+    return_value->set_bool(succeeded);
+}
+
 // bool mkdir(string $pathname [, int $mode [, bool $recursive [, resource|null $context]]])
 void fn_mkdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* pathname;
@@ -39,7 +45,7 @@ void fn_rmdir(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* context = nullptr;
     return_value->set_false();
     if (!read_args(frame, as_path(dirname), OPTIONAL, or_null(context))) return;
-    return_value->set_bool(_kiv_stream_rmdir(dirname->bytes, STREAM_REPORT_ERRORS, kiv_context_of(context)));
+    return_change(return_value, _kiv_stream_rmdir(dirname->bytes, STREAM_REPORT_ERRORS, kiv_context_of(context)));
 }
 
 // bool rename(string $oldname, string $newname [, resource|null $context])
@@ -54,7 +60,7 @@ void fn_rename(vorn_execute_data* frame, vval* return_value) {
         return kiv_warn("%s wrapper does not support renaming", wrapper->wops->label ? wrapper->wops->label : "Source");
     if (wrapper != kiv_stream_locate_url_wrapper(to->bytes, nullptr, 0))
         return kiv_warn("Cannot rename a file across wrapper types");
-    return_value->set_bool(wrapper->wops->rename(wrapper, from->bytes, to->bytes, 0, kiv_context_of(context)));
+    return_change(return_value, wrapper->wops->rename(wrapper, from->bytes, to->bytes, 0, kiv_context_of(context)));
 }
 
 // bool unlink(string $filename [, resource|null $context])
@@ -68,7 +74,7 @@ void fn_unlink(vorn_execute_data* frame, vval* return_value) {
     if (!wrapper || !wrapper->wops) return kiv_warn("Unable to locate stream wrapper");
     if (!wrapper->wops->unlink)
         return kiv_warn("%s does not allow unlinking", wrapper->wops->label ? wrapper->wops->label : "Wrapper");
-    return_value->set_bool(wrapper->wops->unlink(wrapper, filename->bytes, STREAM_REPORT_ERRORS, context));
+    return_change(return_value, wrapper->wops->unlink(wrapper, filename->bytes, STREAM_REPORT_ERRORS, context));
 }
 
 // bool copy(string $source, string $dest [, resource|null $context])
