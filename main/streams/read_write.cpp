@@ -381,6 +381,10 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
         stream->eof = 0;
         return 0;
     }
+    if (whence == SEEK_SET && offset == stream->position) { // no move
+        stream->eof = 0;
+        return 0;
+    }
     kiv_warn("stream does not support seeking");
     return -1;
 }
