@@ -201,7 +201,10 @@ size_t read_script(void* handle, char* buffer, size_t count) {
         count = std::min(count, size - std::min(size, static_cast<size_t>(stream->position)));
         stream->flags |= STREAM_FLAG_NO_BUFFER;
     }
-    return _kiv_stream_read(stream, buffer, count);
+    if (const size_t got = _kiv_stream_read(stream, buffer, count)) return got;
+    const bool is_cut =
+        kiv_stream_has_stalled(stream) || stream->flags & (STREAM_FLAG_READ_FAILED | STREAM_FLAG_CORRUPT);
+    return is_cut ? SIZE_MAX : 0;
 }
 
 void kiv_script_close(void* stream) { kiv_stream_close(static_cast<kiv_stream*>(stream)); }

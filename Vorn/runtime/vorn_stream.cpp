@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <utility>
+
 #include "Vorn/base/vorn_alloc.h"
 #include "Vorn/base/vorn_string.h"
 #include "vorn.h"
@@ -41,6 +43,13 @@ size_t read_some(vorn_stream* stream, char* buffer, size_t length) {
     while (n < length && stream->reader(stream->stream_handle, buffer + n, 1) == 1)
         if (buffer[n++] == '\n') break;
     return n;
+}
+
+int close_unread(vorn_file_handle* handle) {
+    vorn_stream* stream = &handle->handle.stream;
+    stream->closer(std::exchange(stream->stream_handle, nullptr));
+    vorn_string_release_maybe(std::exchange(handle->opened_path, nullptr));
+    return FAILURE;
 }
 
 bool is_own_stream(const vorn_file_handle* file) { return file->handle.stream.stream_handle == &file->handle.stream; }
@@ -86,11 +95,15 @@ int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length) {
     }
 
     size_t expected = stream->fsizer ? stream->fsizer(stream->stream_handle) : 0;
-    if (expected == SIZE_MAX) return FAILURE;
+    if (expected == SIZE_MAX) return close_unread(handle);
     // One byte more than the size shows the end without growing.
     size_t room = expected ? expected + 1 : 4096, used = 0;
     char* text = static_cast<char*>(_safe_emalloc(room, 1, VORN_MMAP_AHEAD));
     while (size_t n = read_some(stream, text + used, room - used)) {
+        if (n == SIZE_MAX) {
+            _efree(text);
+            return close_unread(handle);
+        }
         used += n;
         if (used < room) continue;
         text = static_cast<char*>(_safe_erealloc(text, room, 2, VORN_MMAP_AHEAD));

@@ -26,7 +26,7 @@ struct vorn_stream {
         void* old_handle;
         void (*old_closer)(void* handle);
     } mapping;
-    size_t (*reader)(void* handle, char* buffer, size_t length);
+    size_t (*reader)(void* handle, char* buffer, size_t length); // 0: the end; SIZE_MAX: an early one
     size_t (*fsizer)(void* handle);
     void (*closer)(void* handle);
 };
@@ -48,7 +48,8 @@ extern "C" {
 // vorn_file_handle_dtor.
 int vorn_stream_open(const char* filename, vorn_file_handle* handle);
 
-// Loads the whole file, opening it if necessary, or returns FAILURE. The handle owns the buffer.
+// Loads the whole file, opening it if necessary; or closes it and returns FAILURE, since half a script must not run.
+// The handle owns the buffer.
 int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length);
 
 // Closes the file and frees what the handle owns, but not the record.

@@ -31,7 +31,10 @@ vorn_op_array* compile_once(int kind, vorn_string* name) {
     }
     vorn_file_handle file{};
     vorn_op_array* code = nullptr;
-    if (vorn_stream_open(path->bytes, &file) != SUCCESS) {
+    char* text;
+    size_t length;
+    // One that can't be read isn't included, and may be tried again.
+    if (vorn_stream_open(path->bytes, &file) != SUCCESS || vorn_stream_fixup(&file, &text, &length) != SUCCESS) {
         failed(kind, name);
     } else {
         if (!file.opened_path) file.opened_path = vorn_string_copy(path);
