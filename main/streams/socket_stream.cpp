@@ -1,6 +1,7 @@
 #include "socket_stream.h"
 
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -55,10 +56,11 @@ template <class Call> ssize_t transfer(kiv_netstream_data* data, bool waits, sho
     }
 }
 
-// After a read that gave no bytes: an empty message is no end.
+// After a read that gave no bytes: an empty message is no end, and others may follow it.
 bool is_at_end(int socket) {
     pollfd ended{socket, POLLRDHUP, 0};
-    return poll(&ended, 1, 0) != 0;
+    int left = 0;
+    return poll(&ended, 1, 0) != 0 && (ioctl(socket, FIONREAD, &left) != 0 || !left);
 }
 
 bool is_alive(const kiv_netstream_data* data, int seconds) {

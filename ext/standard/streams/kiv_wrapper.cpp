@@ -104,7 +104,10 @@ kiv_stream* open_standard(int fd, const char* mode) {
     FILE* const files[] = {stdin, stdout, stderr};
     if (is_command_line() && !std::exchange(taken[fd], true)) return stream_of_descriptor(fd, files[fd], mode);
     int copy = dup(fd);
-    return copy < 0 ? nullptr : stream_of_descriptor(copy, nullptr, mode);
+    if (copy < 0) return nullptr;
+    // The other two may be the server's log. It could be shut down for all if it were a socket stream.
+    return fd == STDIN_FILENO ? stream_of_descriptor(copy, nullptr, mode)
+                              : _kiv_stream_fopen_from_fd(copy, mode, nullptr);
 }
 
 kiv_stream* open_descriptor(kiv_stream_wrapper* wrapper, const char* number, const char* mode, int options) {
