@@ -155,6 +155,7 @@ void fcgi_install_signals() {
     nothing_to_accept = open("/dev/null", O_RDONLY | O_CLOEXEC);
     struct sigaction action {};
     action.sa_handler = fcgi_stop_signal;
+    action.sa_flags = SA_RESTART; // a page that waits for a lock goes on waiting
     for (int signo : {SIGUSR1, SIGTERM}) sigaction(signo, &action, nullptr);
 }
 

@@ -1,5 +1,6 @@
 #include "fastcgi_server.h"
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -74,8 +75,11 @@ bool supervise(size_t count, int* status) {
     std::vector<pid_t> children;
     while (!fcgi_stop_requested()) {
         if (children.size() < count) {
-            const pid_t child = fork();
+            const pid_t supervisor = getpid(), child = fork();
             if (child == 0) {
+                // Without a supervisor nobody would end this process, and it would keep the port.
+                prctl(PR_SET_PDEATHSIG, SIGTERM);
+                if (getppid() != supervisor) _exit(0);
                 sigprocmask(SIG_SETMASK, &before, nullptr);
                 return true;
             }

@@ -290,7 +290,7 @@ int kiv_network_connect_socket_to_host(const char* host, uint16_t port, int sock
     for (sockaddr** each = addresses; *each && connected < 0; ++each) {
         const int family = (*each)->sa_family;
         if (!set_port(*each, port) || (family == AF_INET6 && bind_to && !binds_ipv6)) continue;
-        const int socket = ::socket(family, socket_type, 0);
+        const int socket = ::socket(family, socket_type | SOCK_CLOEXEC, 0);
         if (socket < 0) continue;
         if (bind_to && binds_ipv6 == (family == AF_INET6))
             kiv_guard_socket(socket, [=] { bind_locally(socket, family, bind_to, bind_port); });
@@ -321,7 +321,7 @@ int kiv_network_bind_socket_to_local_addr(const char* host, uint16_t port, int s
     int bound = -1, code = 0;
     for (sockaddr** each = addresses; *each && bound < 0; ++each) {
         if (!set_port(*each, port)) continue;
-        const int socket = ::socket((*each)->sa_family, socket_type, 0);
+        const int socket = ::socket((*each)->sa_family, socket_type | SOCK_CLOEXEC, 0);
         if (socket < 0) continue;
         turn_on(socket, SOL_SOCKET, SO_REUSEADDR);
         if (options & STREAM_SOCKOP_IPV6_V6ONLY) {
@@ -352,7 +352,7 @@ int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** cop
     auto* address = reinterpret_cast<sockaddr*>(&peer);
     socklen_t length = sizeof peer;
     if (ready == 0) code = ETIMEDOUT;
-    else if (ready < 0 || (client = accept(listener, address, &length)) < 0) code = errno;
+    else if (ready < 0 || (client = accept4(listener, address, &length, SOCK_CLOEXEC)) < 0) code = errno;
     if (client >= 0 && no_delay) turn_on(client, IPPROTO_TCP, TCP_NODELAY);
     if (error_code) *error_code = code;
     kiv_guard_socket(client, [=] {

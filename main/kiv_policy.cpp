@@ -5,6 +5,7 @@
 #include <cctype>
 
 #include "Vorn/base/vorn_platform.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "main/streams/kiv_streams.h"
@@ -112,8 +113,10 @@ char* choose_primary_script() {
 
 bool open_quietly(const char* path, vorn_file_handle* file) {
     uint8_t display = std::exchange(core_globals.display_errors, uint8_t{KIV_DISPLAY_OFF});
-    bool opened = vorn_stream_open(path, file) == SUCCESS;
-    core_globals.display_errors = display;
+    auto put_back = [=] { core_globals.display_errors = display; };
+    bool opened;
+    vorn_undo_if_fatal([&] { opened = vorn_stream_open(path, file) == SUCCESS; }, put_back);
+    put_back();
     return opened;
 }
 

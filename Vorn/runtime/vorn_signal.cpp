@@ -163,7 +163,7 @@ void vorn_signal_activate() {
         sigaction(signo, nullptr, &action);
         if ((action.sa_flags & SA_SIGINFO) && action.sa_sigaction == vorn_signal_handler_defer) continue;
         entry_of(signal_globals.handlers, signo) = {action.sa_flags, reinterpret_cast<void*>(action.sa_handler)};
-        install_catcher(signo, 0);
+        install_catcher(signo, action.sa_flags & SA_RESTART);
     }
     signal_globals.depth = 0;
     signal_globals.check = 0;

@@ -8,9 +8,11 @@
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "ext/standard/system/exec.h"
 #include "ext/standard/system/kiv_time.h"
 #include "ext/standard/system/text_vector.h"
 #include "main/kiv.h"
+#include "main/streams/kiv_streams.h"
 #include "pcntl.h"
 
 namespace {
@@ -90,8 +92,10 @@ void fn_pcntl_exec(vorn_execute_data* frame, vval* return_value) {
     }
     // An exception from a conversion would never be seen, and the program would get a wrong argument.
     if (!executor_globals.exception) {
+        kiv_pass_on_open_streams(true);
         execve(path.data(), arguments.data(), envs ? environment.data() : environ);
         int error = note_error();
+        kiv_pass_on_open_streams(false);
         kiv_warn("Error has occurred: (errno %d) %s", error, std::strerror(error));
     }
     arguments.release();
@@ -129,6 +133,7 @@ void fn_pcntl_setpriority(vorn_execute_data* frame, vval* return_value) {
     int64_t priority, pid = getpid(), kind = PRIO_PROCESS;
     if (!read_args(frame, priority, OPTIONAL, pid, kind)) return;
     priority = std::clamp<int64_t>(priority, PRIO_MIN, PRIO_MAX);
+    kiv_note_priority();
     bool is_set = setpriority(static_cast<int>(kind), static_cast<id_t>(pid), static_cast<int>(priority)) == 0;
     if (!is_set) report_priority_error();
     return_value->set_bool(is_set);

@@ -35,6 +35,7 @@ enum : uint32_t {
     PREG_UTF = 16,        // it reads subjects as UTF-8, by its modifiers or by itself
     PREG_BY_ATTEMPT = 32, // what it finds may depend on where the search began
     PREG_EMPTY = 64,      // the pattern of those who split into characters
+    PREG_JIT_TRIED = 128, // whether or not that gave machine code
 };
 
 struct pcre_cache_entry {

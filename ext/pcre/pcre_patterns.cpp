@@ -8,9 +8,11 @@
 
 namespace {
 
-constexpr uint32_t CACHE_SIZE = 4096;
-constexpr uint32_t EVICTED_AT_ONCE = 512;
+// The cache gives up its oldest patterns when either is reached, and about an eighth at once.
+constexpr size_t MOST_PATTERNS = 4096;
+constexpr size_t MOST_BYTES = 32 << 20; // which the script's memory limit doesn't count
 
+size_t cached_bytes;
 vorn_array character_tables; // by the name of their locale
 
 // Warns why the pattern is refused, and returns false.
@@ -24,8 +26,16 @@ VORN_COLD bool refuse(const char* format, char c) {
     return refuse(message);
 }
 
+size_t size_of(const pcre_cache_entry* entry) {
+    size_t pattern = 0, machine_code = 0;
+    pcre2_pattern_info(entry->re, PCRE2_INFO_SIZE, &pattern);
+    pcre2_pattern_info(entry->re, PCRE2_INFO_JITSIZE, &machine_code);
+    return pattern + machine_code;
+}
+
 void kiv_pcre_free_entry(vval* value) {
     auto* entry = static_cast<pcre_cache_entry*>(value->ptr);
+    cached_bytes -= size_of(entry);
     pcre2_code_free(entry->re);
     std::free(entry);
 }
@@ -34,10 +44,12 @@ void kiv_pcre_free_tables(vval* value) {
     pcre2_maketables_free(kiv_pcre_gctx(), static_cast<const uint8_t*>(value->ptr));
 }
 
-int kiv_pcre_evict_entry(vval* value, void* budget) {
-    if (static_cast<pcre_cache_entry*>(value->ptr)->refcount) return VORN_HASH_APPLY_KEEP;
-    auto* left = static_cast<uint32_t*>(budget);
-    return --*left ? VORN_HASH_APPLY_REMOVE : VORN_HASH_APPLY_REMOVE | VORN_HASH_APPLY_STOP;
+// Patterns in use stay.
+int kiv_pcre_evict_entry(vval* value, void*) {
+    if (pcre_globals.cache.count <= MOST_PATTERNS / 8 * 7 && cached_bytes <= MOST_BYTES / 8 * 7)
+        return VORN_HASH_APPLY_STOP;
+    const bool is_used = static_cast<pcre_cache_entry*>(value->ptr)->refcount;
+    return is_used ? VORN_HASH_APPLY_KEEP : VORN_HASH_APPLY_REMOVE;
 }
 
 struct pattern_text {
@@ -148,8 +160,20 @@ pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
     return re;
 }
 
+// The library has one code for a system that gives no memory for machine code, and for patterns that it can't
+// translate.
+bool has_memory_for_code() {
+    int error;
+    size_t offset;
+    pcre2_code* simple = pcre2_compile(reinterpret_cast<PCRE2_SPTR>("a"), 1, 0, &error, &offset, kiv_pcre_cctx());
+    const bool works = simple && pcre2_jit_compile(simple, PCRE2_JIT_COMPLETE) == 0;
+    pcre2_code_free(simple);
+    return works;
+}
+
 void report_jit_error(int error) {
     if (error == PCRE2_ERROR_NOMEMORY) {
+        if (has_memory_for_code()) return;
         pcre_globals.jit = false;
         kiv_warn("Allocation of JIT memory failed, PCRE JIT will be disabled. This is likely caused by security "
                  "restrictions. Either grant KIV permission to allocate executable memory, or set pcre.jit=0");
@@ -175,17 +199,28 @@ pcre_cache_entry* make_entry(pcre2_code* re, const pattern_text& text) {
         text.pattern.find("(*") != text.pattern.npos)
         entry->preg_options |= PREG_BY_ATTEMPT;
     if (text.pattern.empty()) entry->preg_options |= PREG_EMPTY;
-    size_t code_size = 0;
-    pcre2_pattern_info(re, PCRE2_INFO_JITSIZE, &code_size);
-    if (code_size) entry->preg_options |= PREG_JIT;
     return entry;
 }
 
+// Makes machine code of the pattern, if that is on and wasn't tried before.
+VORN_NOINLINE void translate(pcre_cache_entry* entry) {
+    if (!pcre_globals.jit || entry->refcount) return;
+    entry->preg_options |= PREG_JIT_TRIED;
+    const size_t before = size_of(entry);
+    const int error = pcre2_jit_compile(entry->re, PCRE2_JIT_COMPLETE);
+    const size_t grown = size_of(entry) - before;
+    cached_bytes += grown;
+    if (grown) entry->preg_options |= PREG_JIT;
+    if (!error) return;
+    kiv_pcre_pce_incref(entry); // an error handler may compile others
+    report_jit_error(error);
+    kiv_pcre_pce_decref(entry);
+}
+
 void store(vorn_string* key, pcre_cache_entry* entry) {
-    if (pcre_globals.cache.count >= CACHE_SIZE) {
-        uint32_t budget = EVICTED_AT_ONCE;
-        vorn_hash_apply_with_argument(&pcre_globals.cache, kiv_pcre_evict_entry, &budget);
-    }
+    if (pcre_globals.cache.count >= MOST_PATTERNS || cached_bytes >= MOST_BYTES)
+        vorn_hash_apply_with_argument(&pcre_globals.cache, kiv_pcre_evict_entry, nullptr);
+    cached_bytes += size_of(entry);
     // The cache outlives the request, and so must its keys.
     key = key->gc.has(GC_FLAG_PERMANENT) ? key : vorn_string_init(vorn_view(key), true);
     vorn_hash_add_ptr(&pcre_globals.cache, key, entry);
@@ -199,14 +234,8 @@ VORN_NOINLINE pcre_cache_entry* add_to_cache(vorn_string* key, const vorn_string
         pcre_globals.error_code = PREG_INTERNAL_ERROR;
         return nullptr;
     }
-    int jit_error = pcre_globals.jit ? pcre2_jit_compile(re, PCRE2_JIT_COMPLETE) : 0;
     pcre_cache_entry* entry = make_entry(re, text);
     store(key, entry);
-    if (jit_error) {
-        kiv_pcre_pce_incref(entry); // an error handler may compile others
-        report_jit_error(jit_error);
-        kiv_pcre_pce_decref(entry);
-    }
     return entry;
 }
 
@@ -248,6 +277,7 @@ pcre_cache_entry* pcre_get_compiled_regex_cache_ex(vorn_string* regex, bool loca
     auto* entry = vorn_hash_find_ptr<pcre_cache_entry>(&pcre_globals.cache, key);
     if (!entry) entry = add_to_cache(key, regex, locale);
     if (locale) vorn_string_release(key);
+    if (entry && VORN_UNLIKELY(!(entry->preg_options & PREG_JIT_TRIED))) translate(entry);
     return entry;
 }
 

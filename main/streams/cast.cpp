@@ -1,7 +1,11 @@
 // What the system knows streams as: FILE*, descriptors, mapped memory. And streams made seekable by a copy.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstring>
 #include <utility>
 
+#include "Vorn/vm/vorn_globals.h"
 #include "stream_calls.h"
 
 namespace {
@@ -152,4 +156,20 @@ int _kiv_stream_mmap_unmap_ex(kiv_stream* stream, int64_t consumed) {
     bool moved = _kiv_stream_seek(stream, consumed, SEEK_CUR) == 0;
     return _kiv_stream_mmap_unmap(stream) && moved;
 }
+}
+
+void kiv_pass_on_open_streams(bool passes) {
+    for (vorn_hash_bucket& bucket : vorn_each(&executor_globals.resource_list)) {
+        if (!bucket.val.is_resource()) continue;
+        const vorn_resource* resource = bucket.val.res;
+        if (resource->type != kiv_file_le_stream() && resource->type != kiv_file_le_pstream()) continue;
+        auto* stream = static_cast<kiv_stream*>(resource->ptr);
+        // The pipes to other programs have no wrapper. What a stream written in script says of itself is script code.
+        const bool is_socket = stream->ops->set_option && stream->ops != &kiv_stream_stdio_ops;
+        int descriptor;
+        if ((is_socket || stream->wrapper) && !std::string_view{stream->ops->label}.starts_with("user-space") &&
+            _kiv_stream_cast(stream, CAST_AS_SELECT_FD, reinterpret_cast<void**>(&descriptor), 0) == SUCCESS &&
+            descriptor > STDERR_FILENO)
+            fcntl(descriptor, F_SETFD, passes ? 0 : FD_CLOEXEC);
+    }
 }

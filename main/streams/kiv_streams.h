@@ -610,6 +610,10 @@ inline bool kiv_stream_is_read_whole(kiv_stream* stream) {
 // For functions that read all of a stream or nothing: true, after a warning, when a download has stalled.
 bool kiv_stream_has_stalled(const kiv_stream* stream);
 
+// Programs that a script starts get none of its open files and sockets, which would keep its locks and connections. One
+// that takes the script's place gets all of them: this says whether it is about to.
+void kiv_pass_on_open_streams(bool passes);
+
 // Script code can run inside any warning, conversion or stream operation, and it reaches every stream through
 // get_resources. Two rules keep it from closing one under a native function, and neither asks anything of the function:
 //   - A stream that native code opens is its own, and scripts can't close it, until kiv_stream_to_vval hands it over.

@@ -320,7 +320,7 @@ kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
 
-    int fd = open(real_path, open_flags | (options & STREAM_FOR_INCLUDE ? O_CLOEXEC : 0), 0666);
+    int fd = open(real_path, open_flags | O_CLOEXEC, 0666);
     kiv_stream* stream = nullptr;
     if (fd >= 0) {
         kiv_stdio_stream_data file{.fd = fd};

@@ -167,7 +167,7 @@ endpoint parse_endpoint(string_view text, kiv_stream_xport_param* param) {
 }
 
 int connect_unix(kiv_stream* stream, kiv_stream_xport_param* param) {
-    const int socket = kiv_netstream_of(stream)->socket = ::socket(AF_UNIX, socket_type_of(stream), 0);
+    const int socket = kiv_netstream_of(stream)->socket = ::socket(AF_UNIX, socket_type_of(stream) | SOCK_CLOEXEC, 0);
     if (socket < 0) return fail(param, "Failed to create unix socket");
     const unix_address address{param};
     return kiv_network_connect_socket(socket, address.get(), address.length, param->operation == XPORT_OP_CONNECT_ASYNC,
@@ -195,7 +195,7 @@ int connect_from(kiv_stream* stream, kiv_stream_xport_param* param, endpoint pee
 
 int bind_unix(kiv_stream* stream, kiv_stream_xport_param* param) {
     const int type = socket_type_of(stream);
-    const int socket = kiv_netstream_of(stream)->socket = ::socket(AF_UNIX, type, 0);
+    const int socket = kiv_netstream_of(stream)->socket = ::socket(AF_UNIX, type | SOCK_CLOEXEC, 0);
     if (socket < 0)
         return fail(param, "Failed to create unix%s socket %s", type == SOCK_DGRAM ? "datagram" : "",
                     std::strerror(errno));

@@ -73,6 +73,36 @@ for ((i = 0; i < 40; ++i)); do
     ends 0
 done
 
+# A page that waits for a lock goes on waiting when the server is to end.
+exec 8>www/lock
+flock 8
+start_kiv
+echo '<?kiv touch("waiting"); echo var_export(file_put_contents("lock", "note", FILE_APPEND | LOCK_EX));' >www/lock.kiv
+page lock.kiv >answer &
+client=$!
+until_true test -e www/waiting
+until_true grep -qs "FLOCK.*->\|-> FLOCK" /proc/locks
+kill $kiv
+flock -u 8
+wait $client
+ends 0
+expect 0 4 cat answer
+
+# What a page did to the priority of its process, or left running there, isn't the next one's.
+KIV_FCGI_CHILDREN=1 start_kiv
+echo '<?kiv echo pcntl_getpriority(); proc_nice(5); proc_open("exec sleep 0.1", [], $pipes);' >www/nice.kiv
+echo '<?kiv echo exec("ps --no-headers -o stat --ppid " . getmypid() . " | grep -c Z");' >www/zombies.kiv
+expect 0 00 curl -s "$site/nice.kiv" "$site/nice.kiv"
+no_zombies() { page process.kiv >/dev/null; [[ $(page zombies.kiv) == 0 ]]; }
+until_true no_zombies
+
+# The children of a supervisor that dies don't stay.
+child=$(page process.kiv)
+kill -9 $kiv
+until_true is_gone "$child"
+wait $kiv 2>/dev/null
+kiv=
+
 # A client that hangs up ends the script.
 start_kiv
 page "endless.kiv?note=$work/endless" | head -c 1 >/dev/null

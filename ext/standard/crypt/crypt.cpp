@@ -23,8 +23,17 @@ static crypt_format* find_format(const char* salt, bool quiet) {
     return crypt_des_hash;
 }
 
+// The formats with rounds of digests take the password in each round, once for every byte of it before that. So their
+// work grows with the square of its length, which a visitor chooses.
+static bool is_too_long(const char* password, crypt_format* format) {
+    constexpr size_t longest = 4096;
+    const bool has_rounds = format == crypt_md5_hash || format == crypt_sha256_hash || format == crypt_sha512_hash;
+    return has_rounds && std::strlen(password) > longest;
+}
+
 vorn_string* kiv_crypt(const char* password, size_t, const char* salt, size_t, bool quiet) {
     crypt_format* format = find_format(salt, quiet);
+    if (is_too_long(password, format)) return nullptr;
     char hash[CRYPT_SALT_LENGTH];
     vorn_string* result = format && format(password, salt, hash) ? vorn_string_init(hash, false) : nullptr;
     explicit_bzero(hash, sizeof hash);

@@ -1,4 +1,5 @@
 // kiv://: the interpreter's own channels as streams, and other streams seen through filters.
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -103,7 +104,7 @@ kiv_stream* open_standard(int fd, const char* mode) {
     static bool taken[3];
     FILE* const files[] = {stdin, stdout, stderr};
     if (is_command_line() && !std::exchange(taken[fd], true)) return stream_of_descriptor(fd, files[fd], mode);
-    int copy = dup(fd);
+    int copy = fcntl(fd, F_DUPFD_CLOEXEC, 0);
     if (copy < 0) return nullptr;
     // The other two may be the server's log. It could be shut down for all if it were a socket stream.
     return fd == STDIN_FILENO ? stream_of_descriptor(copy, nullptr, mode)

@@ -216,7 +216,8 @@ void fn_socket_pair(vorn_execute_data* frame, vval* return_value) {
     int64_t domain, type, protocol;
     if (!read_args(frame, domain, type, protocol)) return;
     int sockets[2];
-    if (socketpair(static_cast<int>(domain), static_cast<int>(type), static_cast<int>(protocol), sockets) != 0) {
+    if (socketpair(static_cast<int>(domain), static_cast<int>(type) | SOCK_CLOEXEC, static_cast<int>(protocol),
+                   sockets) != 0) {
         return_value->set_false();
         return kiv_warn("failed to create sockets: [%d]: %s", errno, std::strerror(errno));
     }

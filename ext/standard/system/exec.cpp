@@ -2,6 +2,7 @@
 #include "exec.h"
 
 #include <langinfo.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,6 +10,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "Vorn/base/vorn_text_builder.h"
 #include "ext/standard/files/file.h"
@@ -90,6 +92,7 @@ void fn_proc_nice(vorn_execute_data* frame, vval* return_value) {
     int64_t priority;
     return_value->set_false();
     if (!read_args(frame, priority)) return;
+    kiv_note_priority();
     errno = 0; // −1 is a priority, too
     if (nice(static_cast<int>(priority)) == -1 && errno)
         return kiv_warn("Only a super user may attempt to increase the priority of a process");
@@ -210,7 +213,23 @@ vorn_string* kiv_escape_shell_arg(const char* text) {
 }
 }
 
-extern const kiv_submodule kiv_submodule_exec = {.name = "exec", .startup = kiv_exec_module_startup};
+static std::optional<int> own_priority; // as it was before this request
+
+void kiv_note_priority() {
+    if (!own_priority) own_priority = getpriority(PRIO_PROCESS, 0);
+}
+
+static void restore_priority() {
+    const auto before = std::exchange(own_priority, std::nullopt);
+    if (before && *before != getpriority(PRIO_PROCESS, 0) && setpriority(PRIO_PROCESS, 0, *before) != 0)
+        zovu_module_record.terminate_process();
+}
+
+extern const kiv_submodule kiv_submodule_exec = {
+    .name = "exec",
+    .startup = kiv_exec_module_startup,
+    .after_request = restore_priority,
+};
 
 extern const vorn_function_entry kiv_functions_exec[] = {
     function<"exec($command, &$output=, &$result_code=)">(fn_exec<KIV_EXEC_LINES>),

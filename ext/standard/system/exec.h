@@ -10,6 +10,10 @@ enum kiv_exec_mode : int {
     KIV_EXEC_PASSTHRU = 3, // to the page, as it comes
 };
 
+// Before a script changes a priority, which may be the process's own: that comes back when the request ends. Where it
+// can't, the process ends with the request.
+void kiv_note_priority();
+
 extern "C" {
 
 // The exit status, −1 when the command could not be started. The result is the last line, except for PASSTHRU.

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <vector>
 
 #include "Vorn/base/vorn_convert.h"
 #include "ext/standard/standard.h"
@@ -18,6 +19,7 @@
 namespace {
 
 int le_process;
+std::vector<pid_t> left_running; // by earlier requests
 
 struct kiv_process_handle {
     pid_t child;
@@ -253,6 +255,7 @@ void fn_proc_open(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, command, specification, by_ref(variable), OPTIONAL, or_null(folder), or_null(variables),
                    or_null(unused_options)))
         return;
+    if (std::strlen(command->bytes) != command->len) return kiv_warn("NULL byte detected. Possible attack");
     std::optional<kiv_text_vector> environment;
     if (variables) environment = make_environment(variables);
 
@@ -296,7 +299,9 @@ void kiv_proc_open_rsrc_dtor(vorn_resource* resource) {
         vorn_list_delete(pipe);
     }
     int status;
-    if (wait_for(process, &status, waits ? 0 : WNOHANG) <= 0) file_globals.pclose_ret = -1;
+    const pid_t ended = wait_for(process, &status, waits ? 0 : WNOHANG);
+    if (ended == 0) left_running.push_back(process->child);
+    if (ended <= 0) file_globals.pclose_ret = -1;
     else file_globals.pclose_ret = WIFEXITED(status) ? WEXITSTATUS(status) : status;
     vorn_string_release(process->command);
     _efree(process->pipes);
@@ -348,7 +353,12 @@ int kiv_proc_open_module_startup(int, int module_number) {
 
 } // namespace
 
-extern const kiv_submodule kiv_submodule_proc_open = {.name = "proc_open", .startup = kiv_proc_open_module_startup};
+extern const kiv_submodule kiv_submodule_proc_open = {
+    .name = "proc_open",
+    .startup = kiv_proc_open_module_startup,
+    // Those that have ended meanwhile would stay in the system's table for as long as this process lives.
+    .after_request = [] { std::erase_if(left_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG); }); },
+};
 
 extern const vorn_function_entry kiv_functions_proc_open[] = {
     function<"proc_open($command, $descriptorspec, &$pipes, $cwd=, $env=, $other_options=)">(fn_proc_open),

@@ -60,9 +60,9 @@ int kiv_syslog_module_startup(int, int module_number) {
     return SUCCESS;
 }
 
-int kiv_syslog_module_shutdown(int, int) {
-    if (basic_globals.syslog_ident) close_log(); // later messages open it again for the host
-    return SUCCESS;
+// What one page has opened names no messages of others. The host's next one opens the log anew.
+void kiv_syslog_after_request() {
+    if (basic_globals.syslog_ident) close_log();
 }
 
 } // namespace
@@ -70,7 +70,7 @@ int kiv_syslog_module_shutdown(int, int) {
 extern const kiv_submodule kiv_submodule_syslog = {
     .name = "syslog",
     .startup = kiv_syslog_module_startup,
-    .shutdown = kiv_syslog_module_shutdown,
+    .after_request = kiv_syslog_after_request,
 };
 
 extern const vorn_function_entry kiv_functions_syslog[] = {
