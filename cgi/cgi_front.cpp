@@ -209,4 +209,5 @@ zovu_module cgi_front_module = {
     .read_cookies = cgi_front_read_cookies,
     .register_server_variables = cgi_front_server_variables,
     .log_message = cgi_front_log,
+    .terminate_process = [] { cgi_channel_in_use->stop(); },
 };

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Vorn/vm/vorn_globals.h"
+#include "socket_stream.h"
 #include "stream_calls.h"
 
 namespace {
@@ -68,6 +69,16 @@ bool cast_to_file(kiv_stream* stream, void** result) {
     }
     if (result) stream->stdiocast = static_cast<FILE*>(*result);
     return true;
+}
+
+// Or −1. This is no cast, which may warn and read, and so run script code.
+int descriptor_to_pass_on(const kiv_stream* stream) {
+    if (stream->ops->stat == kiv_socket_stream_stat) return kiv_netstream_of(stream)->socket;
+    if (stream->ops != &kiv_stream_stdio_ops || std::strchr(stream->mode, 'e')) return -1;
+    const auto* data = static_cast<kiv_stdio_stream_data*>(stream->abstract);
+    // The pipes of proc_open have no wrapper.
+    const bool is_private = data->temp_name || (!stream->wrapper && !data->is_process_pipe);
+    return is_private ? -1 : data->file ? fileno(data->file) : data->fd;
 }
 
 bool cast_to_descriptor(kiv_stream* stream, int kind, void** result, bool show_errors) {
@@ -163,13 +174,7 @@ void kiv_pass_on_open_streams(bool passes) {
         if (!bucket.val.is_resource()) continue;
         const vorn_resource* resource = bucket.val.res;
         if (resource->type != kiv_file_le_stream() && resource->type != kiv_file_le_pstream()) continue;
-        auto* stream = static_cast<kiv_stream*>(resource->ptr);
-        // The pipes to other programs have no wrapper. What a stream written in script says of itself is script code.
-        const bool is_socket = stream->ops->set_option && stream->ops != &kiv_stream_stdio_ops;
-        int descriptor;
-        if ((is_socket || stream->wrapper) && !std::string_view{stream->ops->label}.starts_with("user-space") &&
-            _kiv_stream_cast(stream, CAST_AS_SELECT_FD, reinterpret_cast<void**>(&descriptor), 0) == SUCCESS &&
-            descriptor > STDERR_FILENO)
-            fcntl(descriptor, F_SETFD, passes ? 0 : FD_CLOEXEC);
+        const int descriptor = descriptor_to_pass_on(static_cast<kiv_stream*>(resource->ptr));
+        if (descriptor > STDERR_FILENO) fcntl(descriptor, F_SETFD, passes ? 0 : FD_CLOEXEC);
     }
 }

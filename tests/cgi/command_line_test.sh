@@ -53,6 +53,8 @@ chmod 711 .
 stranger=()
 ((EUID)) || stranger=(setpriv --reuid=65534 --clear-groups) # root may read everything
 expect 255 "Access denied." "${stranger[@]}" "$KIV_CGI" -q secret.kiv
+echo '<?kiv proc_nice(1);' >nice.kiv
+expect 0 "" "${stranger[@]}" "$KIV_CGI" -q nice.kiv # which may not take it back
 
 # looking at scripts
 expect 0 "$head<code>*ran*</code>" kiv -s run.kiv

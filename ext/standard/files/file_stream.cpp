@@ -1,4 +1,5 @@
 // The script functions that open, read, write, position, lock and close streams, and those on whole files.
+#include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -68,9 +69,10 @@ void fn_popen(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     char* system_mode = _estrndup(mode->bytes, mode->len); // which knows no "b"
     if (char* b = std::strchr(system_mode, 'b')) std::memmove(b, b + 1, std::strlen(b));
-    if (FILE* file = popen(command->bytes, system_mode))
+    if (FILE* file = popen(command->bytes, system_mode)) {
+        fcntl(fileno(file), F_SETFD, FD_CLOEXEC); // or the command would wait for other programs that have its pipe
         kiv_stream_to_vval(_kiv_stream_fopen_from_pipe(file, mode->bytes), return_value);
-    else kiv_error_docref2(nullptr, command->bytes, system_mode, E_WARNING, "%s", std::strerror(errno));
+    } else kiv_error_docref2(nullptr, command->bytes, system_mode, E_WARNING, "%s", std::strerror(errno));
     _efree(system_mode);
 }
 

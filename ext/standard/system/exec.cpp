@@ -222,7 +222,7 @@ void kiv_note_priority() {
 static void restore_priority() {
     const auto before = std::exchange(own_priority, std::nullopt);
     if (before && *before != getpriority(PRIO_PROCESS, 0) && setpriority(PRIO_PROCESS, 0, *before) != 0)
-        zovu_module_record.terminate_process();
+        zovu_terminate_process();
 }
 
 extern const kiv_submodule kiv_submodule_exec = {
