@@ -104,6 +104,9 @@ inline std::string_view text_of(const ASN1_STRING* string) {
     return text_of(ASN1_STRING_get0_data(string), ASN1_STRING_length(string));
 }
 
+// Where the library or a reader goes by the first NUL, a text with one in it could pass for a shorter one.
+inline bool has_nul(std::string_view text) { return text.find('\0') != text.npos; }
+
 // A new string with the digest, raw or in hexadecimal.
 vorn_string* digest_string(const unsigned char* digest, size_t length, bool raw);
 

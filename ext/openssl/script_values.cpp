@@ -25,8 +25,6 @@ struct pem_source {
     }
 };
 
-bool has_nul(std::string_view text) { return text.find('\0') != text.npos; }
-
 std::optional<pem_source> source_of(const vval& value) {
     if (!value.is_string() && !value.is_object()) return std::nullopt;
     std::string_view text = vorn_view(hold_string(&value));
@@ -202,23 +200,25 @@ X509_STORE* kiv_openssl_trust_store(const vorn_array* paths) {
     return store;
 }
 
+std::optional<std::string_view> kiv_openssl_utf8(const ASN1_STRING* stored) {
+    if (ASN1_STRING_type(stored) == V_ASN1_UTF8STRING) return text_of(stored);
+    unsigned char* converted;
+    const int length = ASN1_STRING_to_UTF8(&converted, stored);
+    if (length < 0) return std::nullopt;
+    return text_of(own<free_memory>(converted), length);
+}
+
 void kiv_openssl_name_to_array(vval* array, const X509_NAME* name, bool short_names) {
     for (int i = 0; i < X509_NAME_entry_count(name); i++) {
         const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name, i);
-        const ASN1_STRING* stored = X509_NAME_ENTRY_get_data(entry);
-        std::string_view text = text_of(stored);
-        if (ASN1_STRING_type(stored) != V_ASN1_UTF8STRING) {
-            unsigned char* converted;
-            int length = ASN1_STRING_to_UTF8(&converted, stored);
-            if (length < 0) continue;
-            text = text_of(own<free_memory>(converted), length);
-        }
+        const auto text = kiv_openssl_utf8(X509_NAME_ENTRY_get_data(entry));
+        if (!text) continue;
 
         int nid = OBJ_obj2nid(X509_NAME_ENTRY_get_object(entry));
         const char* field = short_names ? OBJ_nid2sn(nid) : OBJ_nid2ln(nid);
         vval* earlier = vorn_symtable_str_find(array->arr, field);
         if (!earlier) {
-            add_assoc_string(array, field, text);
+            add_assoc_string(array, field, *text);
             continue;
         }
         if (earlier->is_string()) {
@@ -227,7 +227,7 @@ void kiv_openssl_name_to_array(vval* array, const X509_NAME* name, bool short_na
             add_next_index_str(&list, earlier->str);
             vval_move(earlier, &list);
         }
-        add_next_index_str(earlier, vorn_string_init(text));
+        add_next_index_str(earlier, vorn_string_init(*text));
     }
 }
 

@@ -30,6 +30,9 @@ STACK_OF(X509)* kiv_openssl_read_cert_file(const char* path);
 // stands in when the list has no file, and its default directory likewise.
 X509_STORE* kiv_openssl_trust_store(const vorn_array* paths);
 
+// A text of a certificate in UTF-8, whatever letters it is stored in. It lasts as long as the scope.
+std::optional<std::string_view> kiv_openssl_utf8(const ASN1_STRING* stored);
+
 // Adds the fields of a distinguished name to the array; the values of a field that repeats become a list.
 void kiv_openssl_name_to_array(vval* array, const X509_NAME* name, bool short_names);
 

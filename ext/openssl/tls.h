@@ -31,6 +31,14 @@ struct kiv_tls_sni_entry {
     SSL_CTX* context; // holds the certificate, its chain and its key
 };
 
+// A record of which the socket took only a part. The script was told that its bytes were not written.
+struct kiv_tls_begun_record {
+    std::string bytes; // which the script has yet to write again; empty: there is none
+    bool is_sent;      // the record has gone out meanwhile
+
+    bool is_under_way() const { return !bytes.empty() && !is_sent; }
+};
+
 // What the set-up makes. It lies in process memory, and the stream gets it only when it is complete.
 struct kiv_tls_state {
     SSL_CTX* context = nullptr;
@@ -41,6 +49,7 @@ struct kiv_tls_state {
     std::string alpn_list; // a server's, as it is sent
     std::vector<kiv_tls_sni_entry> sni_entries;
     std::optional<kiv_tls_reneg_bucket> reneg;
+    kiv_tls_begun_record begun{};
     std::optional<std::string> terms; // of a persistent stream: kiv_tls_terms() as they were at the set-up
 
     kiv_tls_state() = default;
@@ -56,7 +65,8 @@ struct kiv_tls_socket_data {
     bool enable_on_connect;
     bool owes_handshake; // that hasn't succeeded yet, and no byte may pass in the clear
     bool is_active;
-    char* url_name; // the host that the stream leads to, or null; allocated like the record
+    bool awaits_goodbye; // TLS was switched off, and the peer may still send some last records
+    char* url_name;      // the host that the stream leads to, or null; allocated like the record
 };
 
 extern const kiv_stream_ops kiv_tls_socket_ops;

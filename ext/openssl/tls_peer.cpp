@@ -67,12 +67,15 @@ bool kiv_tls_check_alt_names(const X509* cert, string_view name) {
 }
 
 bool kiv_tls_check_common_name(const X509* cert, string_view name) {
-    char text[1024];
-    const int length = X509_NAME_get_text_by_NID(X509_get_subject_name(cert), NID_commonName, text, sizeof text);
-    if (length < 0) return fail("Unable to locate peer certificate CN");
-    if (static_cast<size_t>(length) != strlen(text)) return fail("Peer certificate CN=`%s' is malformed", text);
-    return kiv_tls_host_match(name, text) ||
-           fail("Peer certificate CN=`%s' did not match expected CN=`%s'", text, name.data());
+    const X509_NAME* subject = X509_get_subject_name(cert);
+    const int position = X509_NAME_get_index_by_NID(subject, NID_commonName, -1);
+    if (position < 0) return fail("Unable to locate peer certificate CN");
+    const auto text = kiv_openssl_utf8(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, position)));
+    const string_view shown = text.value_or("");
+    const int length = static_cast<int>(shown.size());
+    if (!text || has_nul(*text)) return fail("Peer certificate CN=`%.*s' is malformed", length, shown.data());
+    return kiv_tls_host_match(name, *text) ||
+           fail("Peer certificate CN=`%.*s' did not match expected CN=`%s'", length, shown.data(), name.data());
 }
 
 } // namespace

@@ -47,8 +47,17 @@ template <class Call> tls_outcome attempt(SSL* handle, Call call) {
 kiv_deadline deadline_of(const timeval& limit) {
     return kiv_deadline{limit.tv_sec || limit.tv_usec ? &limit : nullptr};
 }
+kiv_deadline at_once() {
+    constexpr timeval none{};
+    return kiv_deadline{&none};
+}
 
 bool is_over(const kiv_deadline& deadline) { return deadline.exists() && !deadline.left(); }
+
+// Whether the socket takes data, or does before the time is over.
+bool has_room(const kiv_tls_socket_data* data, const kiv_deadline& deadline) {
+    return kiv_network_wait(data->plain.socket, POLLOUT, deadline) > 0;
+}
 
 // Waits for what the call has lacked. False when the time is over.
 bool wait_to_repeat(const kiv_tls_socket_data* data, const tls_outcome& outcome, const kiv_deadline& deadline) {
@@ -81,10 +90,14 @@ void kiv_tls_report_error(const tls_outcome& outcome) {
     vorn_string_release(text);
 }
 
-// Tells the peer that nothing more will come under TLS, without waiting for its answer.
+// Tells the peer that nothing more will come under TLS, without waiting for its answer. A peer that didn't hear it
+// would take what it got for a part.
 void say_goodbye(kiv_tls_socket_data* data) {
     data->is_active = false;
-    SSL_shutdown(data->tls->handle);
+    const bool waits = data->plain.is_blocked && !data->plain.timed_out;
+    const kiv_deadline deadline = deadline_of(data->plain.timeout);
+    while (attempt(data->tls->handle, SSL_shutdown).error == SSL_ERROR_WANT_WRITE && waits && has_room(data, deadline))
+        ;
     ERR_clear_error();
 }
 
@@ -125,7 +138,8 @@ void report_failed_handshake(const SSL* handle, const tls_outcome& outcome) {
 // 1 when TLS is on, 0 when a stream that doesn't block is to ask again, -1 for failure. It runs in a scope.
 int kiv_tls_handshake(kiv_stream* stream) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
-    if (!data->tls || data->is_active) return -1;
+    // The library's handle can't begin again once TLS was switched off.
+    if (!data->tls || data->is_active || SSL_get_shutdown(data->tls->handle) & SSL_SENT_SHUTDOWN) return -1;
     // Anyone on the way could have sent those bytes, and they would be read as if they had come under protection.
     if (kiv_stream_buffered(stream)) {
         kiv_warn("SSL: Unread data from before the handshake");
@@ -160,14 +174,21 @@ int kiv_tls_handshake(kiv_stream* stream) {
     return 1;
 }
 
-int operate_crypto(kiv_stream* stream, const kiv_stream_xport_crypto_param* param) {
-    if (param->operation == XPORT_CRYPTO_OP_SETUP) return kiv_tls_setup(stream, param->method, param->session);
-    if (param->activate) return kiv_tls_handshake(stream);
+// The peer is to hear the whole goodbye before anything in the clear. It gives the same as kiv_tls_handshake.
+int switch_off(kiv_stream* stream) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
-    if (!data->is_active) return -1;
+    if (!data->is_active || data->tls->begun.is_under_way()) return -1;
+    const bool waits = data->plain.is_blocked;
+    if (!has_room(data, waits ? deadline_of(data->plain.timeout) : at_once())) return waits ? -1 : 0;
     say_goodbye(data);
+    data->awaits_goodbye = !(SSL_get_shutdown(data->tls->handle) & SSL_RECEIVED_SHUTDOWN);
     stream->eof = false; // the peer may have ended TLS only, too
     return 1;
+}
+
+int operate_crypto(kiv_stream* stream, const kiv_stream_xport_crypto_param* param) {
+    if (param->operation == XPORT_CRYPTO_OP_SETUP) return kiv_tls_setup(stream, param->method, param->session);
+    return param->activate ? kiv_tls_handshake(stream) : switch_off(stream);
 }
 
 // Switches TLS on for a new connection of one of the TLS transports. False after a warning.
@@ -212,45 +233,105 @@ bool drops_client(kiv_stream* stream) {
     return true;
 }
 
-// Repeats the call, which reads or writes, until bytes have moved or the stream's time is over. Gives their number.
-template <bool Reads, class Call> size_t kiv_tls_socket_io(kiv_stream* stream, Call call) {
+// Repeats the call, which reads or writes, until it is done or has failed, or the stream's time is over. A client that
+// was dropped counts as one that has hung up.
+template <class Call> tls_outcome kiv_tls_socket_io(kiv_stream* stream, bool waits, Call call) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
-    const bool waits = data->plain.is_blocked && !(Reads && stream->flags & STREAM_FLAG_DONT_WAIT);
     const kiv_deadline deadline = deadline_of(data->plain.timeout);
     if (waits) data->plain.timed_out = false;
     for (;;) {
-        const tls_outcome outcome = attempt(data->tls->handle, call);
-        if (drops_client(stream)) return 0;
-        if (outcome.result > 0) {
-            if (Reads) return kiv_socket_stream_got(stream, outcome.result);
-            kiv_stream_notify_progress(stream, outcome.result);
-            return outcome.result;
-        }
-        if (Reads) stream->eof = !outcome.would_block();
-        if (!outcome.would_block()) {
-            kiv_tls_report_error(outcome);
-            return Reads ? kiv_socket_stream_got_nothing(stream, outcome.error != SSL_ERROR_ZERO_RETURN) : 0;
-        }
-        if (!waits) return 0;
-        if (!wait_to_repeat(data, outcome, deadline)) {
-            data->plain.timed_out = true;
-            return Reads ? kiv_socket_stream_got_nothing(stream, true) : 0;
-        }
+        const tls_outcome outcome = call();
+        if (drops_client(stream)) return {0, SSL_ERROR_ZERO_RETURN, 0};
+        if (!outcome.would_block() || !waits) return outcome;
+        if (wait_to_repeat(data, outcome, deadline)) continue;
+        data->plain.timed_out = true;
+        return outcome;
     }
 }
 
-int capped(size_t count) { return static_cast<int>(std::min<size_t>(count, INT_MAX)); }
+// Whether the library has something of a record already. If not, it would take whatever comes next for one.
+bool is_within_record(const SSL* handle) {
+    return SSL_has_pending(handle) || string_view{SSL_rstate_string(handle)} == "RB";
+}
+
+// Once TLS is off here, the peer may still send records, of which its goodbye is the last. It may also leave that out:
+// what comes in the clear counts as the end of them, too.
+tls_outcome read_record(const kiv_tls_socket_data* data, char* buffer, size_t count) {
+    SSL* handle = data->tls->handle;
+    if (!data->is_active && !is_within_record(handle)) {
+        unsigned char head[3];
+        const ssize_t got = recv(data->plain.socket, head, sizeof head, MSG_PEEK | MSG_DONTWAIT);
+        if (got < 0 && (errno == EAGAIN || errno == EINTR)) return {-1, SSL_ERROR_WANT_READ, 0};
+        if (got < 3 || head[0] < SSL3_RT_CHANGE_CIPHER_SPEC || head[0] > SSL3_RT_APPLICATION_DATA ||
+            (head[1] << 8 | head[2]) != SSL_version(handle))
+            return {0, SSL_ERROR_ZERO_RETURN, 0};
+    }
+    const int size = static_cast<int>(std::min<size_t>(count, INT_MAX));
+    return attempt(handle, [=](SSL* from) { return SSL_read(from, buffer, size); });
+}
 
 size_t kiv_tls_socket_read(kiv_stream* stream, char* buffer, size_t count) {
     if (!has_shaken_hands(stream)) return 0;
-    if (!kiv_tls_data_of(stream)->is_active) return kiv_socket_stream_read(stream, buffer, count);
-    return kiv_tls_socket_io<true>(stream, [=](SSL* handle) { return SSL_read(handle, buffer, capped(count)); });
+    kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (!data->is_active && !data->awaits_goodbye) return kiv_socket_stream_read(stream, buffer, count);
+    const bool waits = data->plain.is_blocked && !(stream->flags & STREAM_FLAG_DONT_WAIT);
+    const tls_outcome outcome = kiv_tls_socket_io(stream, waits, [=] { return read_record(data, buffer, count); });
+    if (!data->is_active && outcome.error == SSL_ERROR_ZERO_RETURN) {
+        data->awaits_goodbye = false;
+        return kiv_socket_stream_read(stream, buffer, count);
+    }
+    if (outcome.result > 0) return kiv_socket_stream_got(stream, outcome.result);
+    stream->eof = !outcome.would_block();
+    if (stream->eof) kiv_tls_report_error(outcome);
+    else if (!waits) return 0;
+    return kiv_socket_stream_got_nothing(stream, outcome.error != SSL_ERROR_ZERO_RETURN);
+}
+
+// The library makes a record of the bytes before it asks to be called again, and the record can't be taken back. So
+// none is begun before the socket has room, which is nearly always enough for the whole. If it isn't, the script hears
+// that its bytes were not written, and has to come with the same ones again, if perhaps in other pieces.
+tls_outcome write_record(const kiv_tls_socket_data* data, const char* bytes, size_t count) {
+    SSL* handle = data->tls->handle;
+    auto write = [=](string_view text) {
+        return attempt(handle, [=](SSL* to) { return SSL_write(to, text.data(), static_cast<int>(text.size())); });
+    };
+    auto& [begun, is_sent] = data->tls->begun;
+    if (begun.empty()) {
+        if (!has_room(data, at_once())) return {-1, SSL_ERROR_WANT_WRITE, 0};
+        const string_view text{bytes, std::min<size_t>(count, SSL3_RT_MAX_PLAIN_LENGTH)};
+        const tls_outcome outcome = write(text);
+        if (outcome.error == SSL_ERROR_WANT_WRITE && !SSL_in_init(handle)) begun = text;
+        return outcome;
+    }
+    count = std::min(count, begun.size());
+    if (std::memcmp(bytes, begun.data(), count) != 0) {
+        ERR_clear_error();
+        ERR_raise(ERR_LIB_SSL, SSL_R_BAD_WRITE_RETRY);
+        return {-1, SSL_ERROR_SSL, 0};
+    }
+    if (!is_sent) {
+        const tls_outcome outcome = write(begun);
+        if (outcome.result <= 0) return outcome;
+        begun.resize(outcome.result);
+        count = std::min(count, begun.size());
+    }
+    begun.erase(0, count);
+    is_sent = !begun.empty();
+    return {static_cast<int>(count), SSL_ERROR_NONE, 0};
 }
 
 size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count) {
     if (!has_shaken_hands(stream)) return 0;
-    if (!kiv_tls_data_of(stream)->is_active) return kiv_socket_stream_write(stream, bytes, count);
-    return kiv_tls_socket_io<false>(stream, [=](SSL* handle) { return SSL_write(handle, bytes, capped(count)); });
+    const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (!data->is_active) return kiv_socket_stream_write(stream, bytes, count);
+    const tls_outcome outcome =
+        kiv_tls_socket_io(stream, data->plain.is_blocked, [=] { return write_record(data, bytes, count); });
+    if (outcome.result > 0) {
+        kiv_stream_notify_progress(stream, outcome.result);
+        return outcome.result;
+    }
+    if (!outcome.would_block()) kiv_tls_report_error(outcome);
+    return 0;
 }
 
 int kiv_tls_socket_close(kiv_stream* stream, int close_handle) {
@@ -261,12 +342,15 @@ int kiv_tls_socket_close(kiv_stream* stream, int close_handle) {
     return kiv_socket_stream_close(stream, close_handle);
 }
 
+// How many bytes the library has ready to be read.
+size_t decrypted(const kiv_tls_socket_data* data) { return data->tls ? SSL_pending(data->tls->handle) : 0; }
+
 int kiv_tls_socket_cast(kiv_stream* stream, int cast_as, void** result) {
     const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     if (cast_as != CAST_AS_SELECT_FD && (data->is_active || data->owes_handshake)) return FAILURE;
     // The socket doesn't show what the library has decrypted already, but those who wait look into the read buffer.
-    if (result && data->is_active && !kiv_stream_buffered(stream))
-        if (const size_t pending = SSL_pending(data->tls->handle)) {
+    if (result && !kiv_stream_buffered(stream))
+        if (const size_t pending = decrypted(data)) {
             stream->flags |= STREAM_FLAG_DONT_WAIT; // a filter may want more than there is
             _kiv_stream_fill_read_buffer(stream, std::min(pending, stream->chunk_size));
             stream->flags &= ~uint32_t{STREAM_FLAG_DONT_WAIT};
@@ -279,6 +363,7 @@ bool is_alive(kiv_stream* stream, int seconds) {
     // An earlier request may have ended in the middle of a persistent stream's handshake.
     if (data->plain.socket < 0 || (data->owes_handshake && stream->is_persistent)) return false;
     if (data->plain.owed) return true; // as without TLS
+    if (decrypted(data)) return true;
     timeval wait{seconds, 0};
     if (seconds == -1)
         wait =
@@ -293,8 +378,9 @@ bool is_alive(kiv_stream* stream, int seconds) {
 }
 
 // A connection that was kept must not stand in for one with other checks of its peer, or for another client. Where the
-// script switches TLS on by itself, it learns that this was done before.
+// script switches TLS on by itself, it learns that this was done before. And only who has begun a record can end it.
 bool suits(const kiv_tls_socket_data* data, kiv_stream_context* context) {
+    if (data->tls && !data->tls->begun.bytes.empty()) return false;
     return !data->enable_on_connect ||
            (data->is_active && data->tls->terms && data->tls->terms == kiv_tls_terms(context));
 }
@@ -314,8 +400,13 @@ int operate_transport(kiv_stream* stream, kiv_stream_xport_param* param) {
         kiv_tls_accept_client(stream, param);
         return STREAM_OPTION_OK;
     }
-    const int result = kiv_socket_stream_xport_set_option(stream, STREAM_OPTION_XPORT, 0, param);
     const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
+    if (param->operation == XPORT_OP_SEND && (data->is_active || data->owes_handshake)) {
+        kiv_warn("cannot send past TLS");
+        param->outputs.return_code = -1;
+        return STREAM_OPTION_OK;
+    }
+    const int result = kiv_socket_stream_xport_set_option(stream, STREAM_OPTION_XPORT, 0, param);
     const bool connects = param->operation == XPORT_OP_CONNECT || param->operation == XPORT_OP_CONNECT_ASYNC;
     if (connects && data->enable_on_connect && param->outputs.return_code >= 0 && !secure(stream, data->method))
         param->outputs.return_code = -1;

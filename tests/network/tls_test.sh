@@ -33,7 +33,9 @@ start_nginx
 
 mkdir files
 serve /usr/bin/python3 "$here/shared/ftp_server.py" "$work/files" good.crt good.key
-client tls_client HTTPS=127.0.0.1:$port FTPS="$address" WORK="$work"
+ftps=$address
+serve /usr/bin/python3 "$here/shared/slow_reader.py" good.crt good.key
+client tls_client HTTPS=127.0.0.1:$port FTPS="$ftps" SLOW="$address" WORK="$work"
 
 echo "<?kiv readfile('https://localhost:$port/text.txt');" >read.kiv
 expect 0 'some text' "$KIV_CGI" -q -n -d openssl.cafile=ca.crt read.kiv

@@ -7,7 +7,8 @@ key=(ec -pkeyopt ec_paramgen_curve:prime256v1)
 issue() {
     local signer=(-CA "$2.crt" -CAkey "$2.key")
     [[ $1 != "$2" ]] || signer=(-key "$1.key")
-    openssl req -new -newkey "${key[@]}" -nodes -keyout "$1.key" -subj "/CN=$3" -out "$1.csr"
+    openssl req -new -utf8 -config <(printf '[req]\ndistinguished_name=req\nstring_mask=%s' "${mask:-utf8only}") \
+        -newkey "${key[@]}" -nodes -keyout "$1.key" -subj "/CN=$3" -out "$1.csr"
     openssl x509 -req -in "$1.csr" "${signer[@]}" -days "${days:-2}" -extfile <(echo "${4:-}") -out "$1.crt"
     cat "$1.crt" "$1.key" >"$1.pem"
 }
@@ -18,6 +19,7 @@ issue client ca client
 issue self self 127.0.0.1
 issue deep middle 127.0.0.1
 cat middle.crt >>deep.pem
+mask=MASK:0x800 issue wide ca 扡湫⹯湥 # in two-byte letters, as the system's default never writes a name
 days=-1 issue expired ca 127.0.0.1
 key=(rsa:1024)
 issue weak ca 127.0.0.1
