@@ -8,10 +8,8 @@
 namespace kiv_openssl {
 namespace {
 
-// A pass phrase without data is none.
-bool write_private_key(BIO* bio, EVP_PKEY* key, const kiv_openssl_req& req, std::string_view passphrase) {
-    const EVP_CIPHER* cipher = nullptr;
-    if (passphrase.data() && req.encrypt_key) cipher = req.key_cipher ? req.key_cipher : EVP_des_ede3_cbc();
+// Without a cipher the key is written in the clear.
+bool write_private_key(BIO* bio, EVP_PKEY* key, const EVP_CIPHER* cipher, std::string_view passphrase) {
     int length = static_cast<int>(passphrase.size());
     if (EVP_PKEY_base_id(key) != EVP_PKEY_EC)
         return PEM_write_bio_PrivateKey(bio, key, cipher, bytes_of(passphrase), length, nullptr, nullptr);
@@ -32,8 +30,13 @@ template <bool ToFile> void export_key(vorn_execute_data* frame, vval* return_va
         kiv_openssl_key_from_value(value, false, passphrase.data() ? std::optional(passphrase) : std::nullopt);
     if (!key) return kiv_warn("cannot get key from parameter 1");
     kiv_openssl_req req;
-    if (!target.is_allowed() || !kiv_openssl_req_parse(&req, options) || !target.open(OWNER_ONLY)) return;
-    return_value->set_bool(write_private_key(target.bio, key, req, passphrase) && target.finish());
+    if (!target.is_allowed() || !kiv_openssl_req_parse(&req, options)) return;
+    const EVP_CIPHER* cipher = nullptr;
+    if (passphrase.data() && req.encrypt_key) cipher = req.key_cipher ? req.key_cipher : EVP_des_ede3_cbc();
+    // The library writes with a longer one, too, but can't read with it.
+    if (cipher && passphrase.size() > PEM_BUFSIZE) return kiv_warn("passphrase is too long");
+    if (!target.open(OWNER_ONLY)) return;
+    return_value->set_bool(write_private_key(target.bio, key, cipher, passphrase) && target.finish());
 }
 
 void return_key(vval* return_value, const vval* value, bool want_public, std::optional<std::string_view> passphrase) {

@@ -20,6 +20,8 @@ template <bool ToFile> void export_bundle(vorn_execute_data* frame, vval* return
     EVP_PKEY* key = private_key_from(key_value);
     if (!key) return kiv_warn("cannot get private key from parameter 3");
     if (!X509_check_private_key(cert, key)) return kiv_warn("private key does not correspond to cert");
+    if (has_nul(passphrase))
+        return kiv_warn("passphrase must not contain a NUL byte"); // the library would cut it there
     if (!target.is_allowed()) return;
 
     auto name = option(options, "friendly_name", VVAL_STRING);

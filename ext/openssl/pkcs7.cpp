@@ -103,6 +103,7 @@ void fn_pkcs7_encrypt(vorn_execute_data* frame, vval* return_value) {
     bool complete = true;
     STACK_OF(X509)* recipients = kiv_openssl_certs_from_value(recipients_value, &complete);
     if (!complete) return;
+    if (sk_X509_num(recipients) == 0) return kiv_warn("A message without recipients could never be opened");
     const EVP_CIPHER* cipher = kiv_openssl_cipher_from_algo(algo);
     if (!cipher) return kiv_warn("Failed to get cipher");
     PKCS7* message = own<PKCS7_free>(PKCS7_encrypt(recipients, files.in, cipher, static_cast<int>(flags)));

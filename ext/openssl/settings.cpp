@@ -75,7 +75,8 @@ bool add_object_identifiers(CONF* config) {
 
 bool choose_key_encryption(kiv_openssl_req* req, const vorn_array* options) {
     if (vval* wish = options ? vorn_hash_str_find_ind(options, "encrypt_key") : nullptr) {
-        req->encrypt_key = vval_deref(wish)->is_true();
+        vval value = hold(wish);
+        req->encrypt_key = vval_is_true(&value);
     } else {
         const char* configured = req->configured("encrypt_rsa_key");
         if (!configured) configured = req->configured("encrypt_key");

@@ -23,18 +23,26 @@ int field_named(const vorn_string* name) {
     return nid;
 }
 
-bool add_field(X509_REQ* request, int nid, const char* value) {
-    return X509_NAME_add_entry_by_NID(X509_REQ_get_subject_name(request), nid, MBSTRING_UTF8, bytes_of(value), -1, -1,
-                                      0);
+// Whoever signs the request judges by the whole value, so none is cut at a NUL.
+bool add_field(X509_REQ* request, int nid, const vorn_string* value) {
+    return !has_nul(vorn_view(value)) && X509_NAME_add_entry_by_NID(X509_REQ_get_subject_name(request), nid,
+                                                                    MBSTRING_UTF8, bytes_of(value->bytes), -1, -1, 0);
 }
+bool add_attribute(X509_REQ* request, int nid, const vorn_string* value) {
+    return !has_nul(vorn_view(value)) &&
+           X509_REQ_add1_attr_by_NID(request, nid, MBSTRING_UTF8, bytes_of(value->bytes), -1);
+}
+
+// What a warning says of an attribute's value.
+const char* shown(int nid, const char* value) { return nid == NID_pkcs9_challengePassword ? "***" : value; }
 
 bool add_given_fields(X509_REQ* request, const vorn_array* fields) {
     for (vorn_hash_bucket& field : vorn_each(hold_elements(fields))) {
         if (!field.key) continue;
-        const char* value = hold_string(&field.val)->bytes;
+        const vorn_string* value = hold_string(&field.val);
         int nid = field_named(field.key);
         if (nid != NID_undef && !add_field(request, nid, value))
-            return fail("dn: add_entry_by_NID %d -> %s (failed; %s)", nid, value, MASK_HINT);
+            return fail("dn: add_entry_by_NID %d -> %s (failed; %s)", nid, value->bytes, MASK_HINT);
     }
     return true;
 }
@@ -67,13 +75,11 @@ bool add_given_attributes(X509_REQ* request, const vorn_array* attributes) {
             kiv_warn("dn: numeric fild names are not supported");
             continue;
         }
-        const char* value = hold_string(&attribute.val)->bytes;
+        const vorn_string* value = hold_string(&attribute.val);
         int nid = field_named(attribute.key);
         if (nid == NID_undef) continue;
-        bool added = nid == NID_pkcs9_challengePassword
-                         ? X509_REQ_add1_attr_by_NID(request, nid, MBSTRING_UTF8, bytes_of(value), -1)
-                         : add_field(request, nid, value);
-        if (!added) return fail("attribs: add_entry_by_NID %d -> %s (failed)", nid, value);
+        if (!(nid == NID_pkcs9_challengePassword ? add_attribute : add_field)(request, nid, value))
+            return fail("attribs: add_entry_by_NID %d -> %s (failed)", nid, shown(nid, value->bytes));
     }
     return true;
 }
@@ -92,9 +98,10 @@ bool add_default_attributes(X509_REQ* request, const config_section* defaults) {
     for (int i = 0; i < sk_CONF_VALUE_num(defaults); i++) {
         const CONF_VALUE* entry = sk_CONF_VALUE_value(defaults, i);
         const char* name = answers_only ? field_of_default(entry->name) : entry->name;
-        if (!name || X509_REQ_get_attr_by_NID(request, OBJ_txt2nid(name), -1) >= 0) continue;
+        const int nid = name ? OBJ_txt2nid(name) : int{NID_undef};
+        if (!name || X509_REQ_get_attr_by_NID(request, nid, -1) >= 0) continue;
         if (!X509_REQ_add1_attr_by_txt(request, name, MBSTRING_UTF8, bytes_of(entry->value), -1))
-            return fail("add1_attr_by_txt %s -> %s (failed; %s)", name, entry->value, MASK_HINT);
+            return fail("add1_attr_by_txt %s -> %s (failed; %s)", name, shown(nid, entry->value), MASK_HINT);
     }
     return true;
 }
