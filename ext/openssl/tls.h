@@ -50,6 +50,8 @@ struct kiv_tls_state {
     std::vector<kiv_tls_sni_entry> sni_entries;
     std::optional<kiv_tls_reneg_bucket> reneg;
     kiv_tls_begun_record begun{};
+    size_t room = 0;                  // what the socket's buffer still takes for sure
+    bool was_refused = false;         // the last write, or a part of it
     std::optional<std::string> terms; // of a persistent stream: kiv_tls_terms() as they were at the set-up
 
     kiv_tls_state() = default;

@@ -90,14 +90,10 @@ void kiv_tls_report_error(const tls_outcome& outcome) {
     vorn_string_release(text);
 }
 
-// Tells the peer that nothing more will come under TLS, without waiting for its answer. A peer that didn't hear it
-// would take what it got for a part.
+// Tells the peer that nothing more will come under TLS, without waiting for its answer.
 void say_goodbye(kiv_tls_socket_data* data) {
     data->is_active = false;
-    const bool waits = data->plain.is_blocked && !data->plain.timed_out;
-    const kiv_deadline deadline = deadline_of(data->plain.timeout);
-    while (attempt(data->tls->handle, SSL_shutdown).error == SSL_ERROR_WANT_WRITE && waits && has_room(data, deadline))
-        ;
+    SSL_shutdown(data->tls->handle);
     ERR_clear_error();
 }
 
@@ -287,6 +283,22 @@ size_t kiv_tls_socket_read(kiv_stream* stream, char* buffer, size_t count) {
     return kiv_socket_stream_got_nothing(stream, outcome.error != SSL_ERROR_ZERO_RETURN);
 }
 
+// Whether the socket takes a record as a whole. When poll says that there is room, a third of the system's buffer is
+// free at least, so it needn't be asked again for each record.
+bool has_room_for(const kiv_tls_socket_data* data, size_t count) {
+    const size_t needed = 2 * count + 4096; // the system's own records need room, too
+    size_t& room = data->tls->room;
+    if (room < needed) {
+        if (!has_room(data, at_once())) return false;
+        int size = 0;
+        socklen_t length = sizeof size;
+        getsockopt(data->plain.socket, SOL_SOCKET, SO_SNDBUF, &size, &length);
+        room = std::max<size_t>(size / 4, needed);
+    }
+    room -= needed;
+    return true;
+}
+
 // The library makes a record of the bytes before it asks to be called again, and the record can't be taken back. So
 // none is begun before the socket has room, which is nearly always enough for the whole. If it isn't, the script hears
 // that its bytes were not written, and has to come with the same ones again, if perhaps in other pieces.
@@ -297,8 +309,8 @@ tls_outcome write_record(const kiv_tls_socket_data* data, const char* bytes, siz
     };
     auto& [begun, is_sent] = data->tls->begun;
     if (begun.empty()) {
-        if (!has_room(data, at_once())) return {-1, SSL_ERROR_WANT_WRITE, 0};
         const string_view text{bytes, std::min<size_t>(count, SSL3_RT_MAX_PLAIN_LENGTH)};
+        if (!has_room_for(data, text.size())) return {-1, SSL_ERROR_WANT_WRITE, 0};
         const tls_outcome outcome = write(text);
         if (outcome.error == SSL_ERROR_WANT_WRITE && !SSL_in_init(handle)) begun = text;
         return outcome;
@@ -326,6 +338,7 @@ size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count)
     if (!data->is_active) return kiv_socket_stream_write(stream, bytes, count);
     const tls_outcome outcome =
         kiv_tls_socket_io(stream, data->plain.is_blocked, [=] { return write_record(data, bytes, count); });
+    data->tls->was_refused = outcome.result <= 0 || !data->tls->begun.bytes.empty();
     if (outcome.result > 0) {
         kiv_stream_notify_progress(stream, outcome.result);
         return outcome.result;
@@ -336,7 +349,8 @@ size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count)
 
 int kiv_tls_socket_close(kiv_stream* stream, int close_handle) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
-    if (close_handle && data->is_active) say_goodbye(data);
+    // Without the goodbye the peer knows that it got only a part of what the script meant to send.
+    if (close_handle && data->is_active && !data->tls->was_refused) say_goodbye(data);
     delete data->tls;
     if (data->url_name) pefree(data->url_name, stream->is_persistent);
     return kiv_socket_stream_close(stream, close_handle);
