@@ -259,10 +259,11 @@ bool kiv_output_pop(removal mode, bool forced) {
 }
 
 // Removes all buffers. A fatal error in a handler keeps the other buffers from nothing.
-void remove_all(removal mode) {
-    bool unwound = false;
-    while (output_globals.active) unwound |= !vorn_guard([mode] { kiv_output_pop(mode, true); });
-    if (unwound) vorn_bailout();
+template <removal mode> void remove_all() {
+    auto remove = [] {
+        while (output_globals.active) kiv_output_pop(mode, true);
+    };
+    if (!vorn_run_to_end(remove)) vorn_bailout();
 }
 
 int kiv_output_pass_handler(void**, kiv_output_context* context) {
@@ -480,8 +481,8 @@ void kiv_output_clean_all() {
     }
 }
 
-void kiv_output_end_all() { remove_all(SEND); }
-void kiv_output_discard_all() { remove_all(DISCARD); }
+void kiv_output_end_all() { remove_all<SEND>(); }
+void kiv_output_discard_all() { remove_all<DISCARD>(); }
 
 int kiv_output_get_level() { return output_globals.active ? vorn_stack_count(&output_globals.handlers) : 0; }
 

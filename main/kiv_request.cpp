@@ -273,12 +273,12 @@ void kiv_request_shutdown(void*) {
     vorn_call_destructors();
     if (with_modules) vorn_guard(end_output);
     end_headers();
-    vorn_guard(vorn_unset_timeout);
     if (with_modules) vorn_deactivate_modules();
     vorn_guard(kiv_output_deactivate);
     if (with_modules) kiv_free_shutdown_functions();
     vorn_guard(release_superglobals);
     vorn_deactivate();
+    vorn_unset_timeout(); // until here, sessions, wrappers and filters run script code
     vorn_guard(vorn_post_deactivate_modules);
     fire(vorn_probe_request_shutdown); // while the request's texts are still there
     vorn_guard(zovu_deactivate);
@@ -288,7 +288,6 @@ void kiv_request_shutdown(void*) {
     forget_request();
     vorn_interned_strings_deactivate();
     vorn_guard([=] { shutdown_memory_manager(compiler_globals.unclean_shutdown || !report_leaks, false); });
-    vorn_guard(vorn_unset_timeout);
     vorn_signal_deactivate();
 }
 

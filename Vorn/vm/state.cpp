@@ -134,8 +134,7 @@ void vorn_executor_deactivate() {
     bool fast = vorn_mm_reset_frees_all() && !eg.full_table_cleanup;
     vorn_guard([] { vorn_llist_destroy(&compiler_globals.open_files); });
     // Each is marked before it is closed, so after a fatal error the walk goes on with the next one.
-    while (!vorn_guard([] { vorn_close_rsrc_list(&executor_globals.resource_list); })) {
-    }
+    vorn_run_to_end([] { vorn_close_rsrc_list(&executor_globals.resource_list); });
     while (!vorn_guard([fast] { vorn_objects_store_free_object_storage(&executor_globals.objects_store, fast); })) {
     }
     eg.active = false;

@@ -12,6 +12,7 @@
 namespace {
 
 volatile bool timer_may_run = true; // it outlives an exec
+uint32_t times_exceeded;            // in all requests
 
 void set_timer(int64_t seconds) {
     if (!seconds && !timer_may_run) return;
@@ -41,8 +42,11 @@ void set_timer(int64_t seconds) {
     _exit(124);
 }
 
+// What remains is to free and to send what the script has left. That comes to its end, and the answer with it.
+bool is_cleaning_up() { return executor_globals.flags & EXECUTOR_IN_SHUTDOWN && !vorn_is_executing(); }
+
 void timeout_signal_handler(int) {
-    if (executor_globals.timed_out) hard_timeout_exit();
+    if (executor_globals.timed_out && !is_cleaning_up()) hard_timeout_exit();
     if (vorn_on_timeout) {
         signal_globals.running = 0;
         vorn_on_timeout(static_cast<int>(executor_globals.timeout_seconds));
@@ -74,6 +78,20 @@ void vorn_timeout(int) {
     executor_globals.timed_out = false;
     vorn_signal(SIGPROF, timeout_signal_handler);
     int64_t seconds = executor_globals.timeout_seconds;
+    ++times_exceeded;
+    if (executor_globals.hard_timeout <= 0) set_timer(seconds); // for the script code at the request's end
     vorn_error_noreturn(E_ERROR, "Maximum execution time of %ld second%s exceeded", seconds, seconds == 1 ? "" : "s");
+}
+
+bool vorn_run_to_end(void (*body)()) {
+    const bool was_active = executor_globals.active;
+    const uint32_t before = times_exceeded;
+    bool is_undisturbed = true;
+    while (!vorn_guard(body)) {
+        is_undisturbed = false;
+        if (times_exceeded != before) executor_globals.active = false;
+    }
+    executor_globals.active = was_active;
+    return is_undisturbed;
 }
 }

@@ -225,6 +225,11 @@ void vorn_set_timeout(int64_t seconds, int install);
 void vorn_unset_timeout();
 [[noreturn]] void vorn_timeout(int unused);
 
+// Calls a body again, which then goes on with the next of its items, for as long as a fatal error leaves it. Once the
+// time limit is exceeded there, the other items get no script code called, or each could take that long. Returns
+// whether there was no such error.
+bool vorn_run_to_end(void (*body)());
+
 // These tell what is running. Names, classes and objects are borrowed, and null when there is none; the line is then 0,
 // and get_active_class_name gives the empty text.
 bool vorn_is_executing();

@@ -19,6 +19,10 @@ for way in shutdown headers session wrapper filter; do # script code at the requ
     expect 0 "$way" tail -n 1 www/late.log
     expect 0 "" diff fresh <(state)
 done
+for way in session wrapper filter output; do # the time limit holds there, too
+    expect 0 "" curl -s --max-time 30 "$site/late.kiv/endless?$way"
+    expect 0 "" diff fresh <(state)
+done
 echo '<?kiv function f($x) { return array_map("f", [$x]); } f(1);' >www/endless.kiv
 for time in 1 2 3 4; do # each finds the machine's stack as the first did
     expect 0 500 curl -s -o /dev/null -w '%{http_code}' "$site/endless.kiv"
