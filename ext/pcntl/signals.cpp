@@ -1,4 +1,5 @@
 // Signals for scripts. The catcher only queues them; handlers run at a tick, at an interrupt or when the script asks.
+#include <atomic>
 #include <cerrno>
 
 #include "Vorn/base/vorn_convert.h"
@@ -62,8 +63,9 @@ void call_handler(const pcntl_pending_signal& signal) {
     for (vval* value : {&result, &arguments[1], &handler}) vval_release(value);
 }
 
+// The handlers run under the script's own mask: the time limit holds in them, and what they start can be ended.
 // It ends with the last signal that was there at the start, so that a flood leaves the script some time.
-void run_queue() {
+void run_queue(const sigset_t& script_mask) {
     const pcntl_pending_signal* last = state.tail;
     for (bool is_last = false; !is_last && state.head && !executor_globals.exception;) {
         pcntl_pending_signal* record = state.head;
@@ -71,8 +73,9 @@ void run_queue() {
         is_last = record == last;
         state.head = record->next;
         record->next = std::exchange(state.spares, record);
+        pcntl_change_mask(SIG_SETMASK, &script_mask, nullptr);
         call_handler(signal);
-        pcntl_block_all_signals(); // the handler may have unblocked some
+        pcntl_block_all_signals();
     }
 }
 
@@ -81,8 +84,10 @@ void on_tick(int, void*) { pcntl_dispatch_signals(); }
 void prepare_for_handlers() {
     if (state.signal_table) return;
     state.records = emalloc_array<pcntl_pending_signal>(VORN_SIGNAL_COUNT);
+    const sigset_t mask = pcntl_block_all_signals();
     for (pcntl_pending_signal& record : std::span(state.records, VORN_SIGNAL_COUNT))
         record.next = std::exchange(state.spares, &record);
+    pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
     state.signal_table = vorn_new_array(16);
     kiv_add_tick_function(on_tick, nullptr);
 }
@@ -229,7 +234,8 @@ void pcntl_dispatch_signals() {
     const sigset_t mask = pcntl_block_all_signals();
     state.processing = true;
     // A handler may well call exit, and the shutdown functions then need their signals.
-    bool survived = vorn_guard(run_queue);
+    bool survived = vorn_guard([&] { run_queue(mask); });
+    if (!survived) pcntl_block_all_signals();
     state.processing = false;
     state.pending = state.head != nullptr;
     if (state.pending && state.async_signals) executor_globals.vm_interrupt = true;
@@ -239,6 +245,8 @@ void pcntl_dispatch_signals() {
 
 vorn_array* pcntl_end_signal_handling() {
     pcntl_restore_signals();
+    state.spares = nullptr; // the catcher, which may still be there, does nothing from now on
+    std::atomic_signal_fence(std::memory_order_seq_cst);
     vorn_array* handlers = state.signal_table;
     if (handlers) kiv_remove_tick_function(on_tick, nullptr);
     if (state.records) _efree(state.records);
