@@ -1,5 +1,6 @@
 #include "cgi_front.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -10,6 +11,7 @@
 #include "Vorn/base/vorn_smart_str.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_api.h"
+#include "main/kiv_from_above.h"
 
 using std::string_view;
 
@@ -165,6 +167,15 @@ bool finish_process_request() {
     return is_sent;
 }
 
+// The server waits until nobody can write to the answer any more.
+void leave_standard_streams() {
+    if (!cgi_was_started_by_server) return;
+    const int nothing = open("/dev/null", O_RDWR | O_CLOEXEC);
+    if (nothing < 0) return;
+    for (int descriptor : {STDIN_FILENO, STDOUT_FILENO}) dup2(nothing, descriptor);
+    close(nothing);
+}
+
 char* put_into_environment(string_view name, const char* value) {
     value ? setenv(name.data(), value, 1) : unsetenv(name.data());
     return std::getenv(name.data());
@@ -190,8 +201,12 @@ const cgi_channel cgi_process_channel = {
     .log = [](const char*) { return false; },
     .finish = finish_process_request,
     .stop = [] {},
+    .leave = leave_standard_streams,
 };
 const cgi_channel* cgi_channel_in_use = &cgi_process_channel;
+bool cgi_was_started_by_server;
+
+void kiv_leave_client() { cgi_channel_in_use->leave(); }
 
 zovu_module cgi_front_module = {
     .name = "cgi-fcgi",

@@ -30,6 +30,7 @@ struct cgi_channel {
     bool (*log)(const char* message); // to the web server's log; false: this channel has none
     bool (*finish)();                 // the answer is complete; false: the client is gone
     void (*stop)();                   // no request after this one
+    void (*leave)();                  // in a child of this process: nothing of the server's is kept
 };
 
 extern "C" {
@@ -41,7 +42,8 @@ extern const cgi_channel cgi_process_channel; // a process for each request: env
 extern const cgi_channel* cgi_channel_in_use; // that one, until the program chooses another
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
 
-void cgi_set_up_request(); // from the server's variables
+extern bool cgi_was_started_by_server; // with a client at standard input and output
+void cgi_set_up_request();             // from the server's variables
 
 // Settings of the script's host and folder, and those that users keep in files there.
 void cgi_start_user_ini_cache();

@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "Vorn/runtime/vorn_signal.h"
 #include "main/kiv_network.h"
 
 using std::string_view;
@@ -161,6 +162,13 @@ void fcgi_install_signals() {
 
 bool fcgi_stop_requested() { return stop_requested; }
 void fcgi_request_stop() { stop_requested = 1; }
+
+void fcgi_leave_listener() {
+    fcgi_stop_signal(0);
+    for (vorn_signal_entry& entry : signal_globals.handlers)
+        if (entry.handler == reinterpret_cast<void*>(fcgi_stop_signal))
+            entry.handler = reinterpret_cast<void*>(SIG_DFL);
+}
 
 void fcgi_allow_from_text(const char* addresses) {
     has_allow_list = true;

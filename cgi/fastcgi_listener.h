@@ -12,6 +12,8 @@ void fcgi_install_signals();
 
 bool fcgi_stop_requested();
 void fcgi_request_stop(); // after the request in hand
+// In a child that a script has forked: it never accepts a connection, and the signals above end it at once.
+void fcgi_leave_listener();
 
 // The addresses from which TCP clients may connect, separated by commas. Without a list everybody may.
 void fcgi_allow_from_text(const char* addresses);

@@ -46,12 +46,18 @@ constexpr cgi_channel fastcgi_channel = {
     .each = [](auto visit, void* argument) { fcgi_param_each(&current->params, visit, argument); },
     .read_body = [](char* to, size_t n) -> ssize_t { return fcgi_read_input(current, to, at_most_int(n)); },
     .write = [](const char* bytes, size_t n) -> ssize_t {
+        if (!kiv_has_request) return static_cast<ssize_t>(n); // nobody listens, but nobody has hung up either
         return fcgi_put_output(current, FCGI_STDOUT, bytes, at_most_int(n));
     },
     .flush = [] { return fcgi_connection_closed(current) || current->ended || fcgi_send_buffer(current); },
     .log = log_to_server,
     .finish = [] { return fcgi_complete_request(current); },
     .stop = fcgi_request_stop,
+    .leave =
+        [] {
+            fcgi_drop_connection(current, true);
+            fcgi_leave_listener();
+        },
 };
 
 // A number from the environment. False: it makes no sense.

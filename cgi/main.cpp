@@ -198,29 +198,30 @@ int serve_connections(const cgi_command_line& line, const fcgi_server& server) {
         }
         if (left && --left == 0) break;
     }
-    return server.max_requests == 1 ? status : 0;
+    return server.max_requests == 1 || !kiv_has_request ? status : 0;
 }
 
-int serve_process(cgi_command_line& line, bool is_cgi) {
+int serve_process(cgi_command_line& line) {
+    const bool is_cgi = cgi_was_started_by_server;
     int status = 0;
     timespec start;
     clock_gettime(CLOCK_MONOTONIC, &start);
-    for (int64_t run = 0;;) {
+    for (int64_t run = 1; !kiv_ends_with_request; ++run) {
         zovu_globals.server_context = &zovu_globals; // a request is being served
         cgi_set_up_request();
         if (!is_cgi && !line.read_run_options(&status)) break;
+        kiv_ends_with_request = run >= line.warm_up_runs + line.runs;
         if (!serve(line, is_cgi, &status)) break;
-        if (++run == line.warm_up_runs) clock_gettime(CLOCK_MONOTONIC, &start);
-        if (run >= line.warm_up_runs + line.runs) break;
+        if (run == line.warm_up_runs) clock_gettime(CLOCK_MONOTONIC, &start);
     }
-    if (line.is_measured) print_elapsed(start);
+    if (line.is_measured && kiv_has_request) print_elapsed(start);
     return status;
 }
 
-int serve_all(cgi_command_line& line, fcgi_server& server, bool is_cgi) {
+int serve_all(cgi_command_line& line, fcgi_server& server) {
     int status = 0;
     if (!line.read_process_options(&status)) return status;
-    if (server.listener < 0 && !line.bind_path) return serve_process(line, is_cgi);
+    if (server.listener < 0 && !line.bind_path) return serve_process(line);
     return server.start(line.bind_path, &status) ? serve_connections(line, server) : status;
 }
 
@@ -234,6 +235,7 @@ int main(int argc, char** argv) {
 
     fcgi_server server{.listener = fcgi_take_listener()};
     const bool is_cgi = server.listener < 0 && is_started_by_server();
+    cgi_was_started_by_server = is_cgi;
     cgi_command_line line{argc, argv};
     line.read_startup_options(front);
     front->executable_location = argv[0];
@@ -247,7 +249,7 @@ int main(int argc, char** argv) {
     } else if (is_cgi && line.is_query && argc > 1) {
         // The arguments may be the visitor's, and must not count, or the administrator's, and must.
         refuse_request([] { kiv_printf("%s", "The query looks like a command-line option.\n"); });
-    } else if (!vorn_guard([&] { status = serve_all(line, server, is_cgi); })) {
+    } else if (!vorn_guard([&] { status = serve_all(line, server); })) {
         status = 255;
     }
     zovu_globals.server_context = nullptr;

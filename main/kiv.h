@@ -159,6 +159,12 @@ int kiv_request_startup();
 void kiv_request_shutdown(void* unused);
 void kiv_request_shutdown_for_exec();
 
+// A request belongs to the process that it came to. A child that a script forks calls this at once: it doesn't answer
+// the client, leaves the session and the files to the parent, and ends with its script.
+void kiv_leave_request();
+extern bool kiv_has_request;       // false in such a child, and in its children
+extern bool kiv_ends_with_request; // this process serves no other one afterwards
+
 // Runs the script between the files to prepend and append, and catches fatal errors. It returns 1 when every file ran,
 // else 0.
 int kiv_execute_script(vorn_file_handle* primary);

@@ -32,6 +32,11 @@ vorn_string* kiv_escape_html_entities(const char* text, size_t length, int all, 
 void kiv_call_shutdown_functions();
 void kiv_free_shutdown_functions();
 
+// In a child that a script has forked, the program lets go of whoever sent the request, and the session module of a
+// session that is open.
+void kiv_leave_client();
+void kiv_leave_session();
+
 // The standard module takes a new value of the directive browscap at this vorn_ini_stage: SUCCESS or FAILURE.
 int kiv_browscap_change(const char* filename, int stage);
 

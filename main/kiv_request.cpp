@@ -22,6 +22,11 @@
 
 using std::string_view;
 
+extern "C" {
+bool kiv_has_request = true;
+bool kiv_ends_with_request;
+}
+
 namespace {
 
 int64_t max_execution_time() { return vorn_ini_long("max_execution_time"); }
@@ -289,6 +294,14 @@ void kiv_request_shutdown(void*) {
     vorn_interned_strings_deactivate();
     vorn_guard([=] { shutdown_memory_manager(compiler_globals.unclean_shutdown || !report_leaks, false); });
     vorn_signal_deactivate();
+}
+
+void kiv_leave_request() {
+    kiv_has_request = false;
+    kiv_ends_with_request = true;
+    kiv_leave_client();
+    kiv_leave_session();
+    kiv_stream_leave_temporary_files();
 }
 
 void kiv_request_shutdown_for_exec() {

@@ -487,7 +487,8 @@ void destroy_uploaded_files_hash() {
     if (file_in_hand >= 0) close(std::exchange(file_in_hand, -1));
     vorn_array* files = std::exchange(zovu_globals.rfc1867_uploaded_files, nullptr);
     if (!files) return;
-    for (vorn_hash_bucket& file : vorn_each(files)) unlink(file.key->bytes);
+    if (kiv_has_request)
+        for (vorn_hash_bucket& file : vorn_each(files)) unlink(file.key->bytes);
     vorn_hash_destroy(files);
     _efree(files);
 }

@@ -6,6 +6,7 @@
 
 #include "Vorn/base/vorn_types.h"
 #include "Vorn/runtime/vorn_signal.h"
+#include "main/kiv.h"
 
 namespace {
 
@@ -75,8 +76,9 @@ unsigned pcntl_set_alarm(unsigned seconds) {
 
 void pcntl_restore_signals() {
     if (!has_changes) return;
-    const sigset_t script_mask = pcntl_block_all_signals();
     if (has_alarm) alarm(0);
+    if (kiv_ends_with_request) return;
+    const sigset_t script_mask = pcntl_block_all_signals();
     for (int signo = 1; signo < VORN_SIGNAL_COUNT; ++signo) {
         bool was_changed = std::exchange(saved[signo].is_saved, false);
         if (was_changed) {

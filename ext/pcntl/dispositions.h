@@ -1,5 +1,5 @@
 // All that scripts change about the process's signals: dispositions, the mask and the alarm. What was there before is
-// noted here, and comes back when the request ends, since the process may serve others.
+// noted here, and comes back when the request ends, if the process serves others.
 #pragma once
 
 #include <csignal>
@@ -14,5 +14,6 @@ int pcntl_change_mask(int how, const sigset_t* set, sigset_t* before); // as sig
 sigset_t pcntl_block_all_signals();                                    // returns the mask before
 unsigned pcntl_set_alarm(unsigned seconds);                            // as alarm
 
-// Takes all of it back. No handler that was installed here runs afterwards.
+// Takes all of it back, so that no handler that was installed here runs afterwards. Before the process ends only the
+// alarm goes: a signal that the script has caught or ignored must not kill it at last.
 void pcntl_restore_signals();

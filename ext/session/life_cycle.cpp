@@ -1,6 +1,7 @@
 // The life of a session: it is opened and read, used by the script, written and closed.
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/numbers/random.h"
+#include "main/kiv_from_above.h"
 #include "main/zovu.h"
 #include "session.h"
 
@@ -244,6 +245,14 @@ void ks_release_request_state() {
     vorn_string_release_maybe(std::exchange(g.read_data, nullptr));
     g.status = KIV_SESSION_NONE;
     if (!returned) vorn_bailout();
+}
+
+// It isn't written, and the script's own handler isn't told: that would close what the parent still uses. But the
+// child's copy of the file would keep the session locked.
+void kiv_leave_session() {
+    close_native_handler();
+    g.user_handler_open = false;
+    if (ks_is_active()) g.status = KIV_SESSION_NONE;
 }
 
 int kiv_session_start() {

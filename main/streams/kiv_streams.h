@@ -326,6 +326,8 @@ int kiv_stream_layer_startup(int module_number);
 void kiv_stream_layer_shutdown();
 void kiv_stream_free_request_tables();
 void kiv_stream_forget_persistent_resources();
+void kiv_stream_leave_temporary_files(); // to the process that has forked this one: the files there are won't be
+                                         // deleted
 
 // These return the resource types of streams, persistent streams, filters and contexts.
 int kiv_file_le_stream();

@@ -23,4 +23,17 @@ expect() {
     fi
 }
 
+# Waits for something that is about to happen; gives up after a minute.
+until_true() {
+    local end=$((SECONDS + 60))
+    until "$@"; do
+        if ((SECONDS > end)); then
+            echo "FAILED  waited in vain for: $*"
+            failures=$((failures + 1))
+            return 1
+        fi
+        sleep 0.02
+    done
+}
+
 finish() { ((failures == 0)); }

@@ -50,6 +50,9 @@ echo 'output_buffering = 9999999999999' >www/buffered/.user.ini
 cp www/long.kiv www/buffered
 [[ ${USE_VORN_ALLOC:-} == 0 ]] || expect 0 500 ask -o /dev/null -w '%{http_code}' "$site/buffered/long.kiv"
 
+. "$tests/pcntl/forks.sh"
+check_forks
+
 expect 0 "" ls uploads # nothing stays of what scripts don't move away
 ((failures == 0)) || cat server.log
 finish

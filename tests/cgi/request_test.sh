@@ -33,6 +33,11 @@ ends 255 'set_time_limit(1); while (true);' '(script*Maximum execution time* fir
 ends 0 'register_shutdown_function(function () { exit; }); register_shutdown_function(function () { echo " no"; });' \
     '(script first second object)'
 ends 255 'register_shutdown_function(function () { missing(); });' '(script first second*undefined function*)'
+# A signal that comes at the very last counts as the script has wanted it.
+for signal in USR1 TERM HUP USR2; do
+    ends 0 "pcntl_signal(SIG$signal, SIG_IGN); exec('(while kill -$signal \$PPID; do :; done) >/dev/null 2>&1 &'); usleep(20000);" \
+        '(script first second late object)'
+done
 
 # Everything that a request may leave behind.
 cat >state.kiv <<'END'

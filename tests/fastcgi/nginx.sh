@@ -7,19 +7,6 @@ mkdir -p www
 kiv= nginx= site=
 trap 'stop_nginx; stop_kiv; rm -rf "$work"' EXIT
 
-# Waits for something that is about to happen; gives up after a minute.
-until_true() {
-    local end=$((SECONDS + 60))
-    until "$@"; do
-        if ((SECONDS > end)); then
-            echo "FAILED  waited in vain for: $*"
-            failures=$((failures + 1))
-            return 1
-        fi
-        sleep 0.02
-    done
-}
-
 # start_kiv [ARGUMENT ...]: at kiv.sock
 start_kiv() {
     "$KIV_CGI" -b "$work/kiv.sock" "$@" 2>>kiv.log &

@@ -44,12 +44,21 @@ done
 
 # The time limit holds in each request, whatever the one before did to its signal, and ends with it.
 echo '<?kiv set_time_limit(1); for (;;);' >www/endless.kiv
+cat >www/handler.kiv <<'END'
+<?kiv
+set_time_limit(1);
+pcntl_async_signals(true);
+pcntl_signal(SIGINT, function () { for (;;); });
+exec('kill -INT $PPID');
+END
 echo '<?kiv pcntl_signal(SIGPROF, SIG_IGN); pcntl_sigprocmask(SIG_BLOCK, [SIGPROF]);' >www/deaf.kiv
 for before in state.kiv deaf.kiv; do
     page $before >/dev/null
     expect 0 "*Maximum execution time of 1 second exceeded*" page endless.kiv
     expect 0 "$fresh" page state.kiv
 done
+expect 0 "*Maximum execution time of 1 second exceeded*" page handler.kiv
+expect 0 "$fresh" page state.kiv
 
 cat >www/command.kiv <<'END'
 <?kiv
@@ -63,4 +72,16 @@ expect 0 "$(ls /proc/self/fd)" page command.kiv
 page change.kiv >/dev/null
 kill "$kiv"
 until_true is_gone "$kiv" || kill -9 "$kiv"
+
+# A server that answers all requests on one connection.
+stop_nginx
+nginx_settings='upstream kept { server unix:kiv.sock; keepalive 1; } fastcgi_keep_conn on;'
+. "$tests/pcntl/forks.sh"
+cp "$tests/fastcgi/www/process.kiv" www
+start_kiv
+start_nginx kept
+expect 0 "$kiv" page process.kiv
+check_forks
+expect 0 "$kiv" page process.kiv
+expect 0 "" cat "/proc/$kiv/task/$kiv/children"
 finish
