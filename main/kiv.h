@@ -11,7 +11,7 @@
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_ini.h"
 
-inline constexpr const char KIV_VERSION[] = "7.3.27";
+[[gnu::visibility("hidden")]] inline constexpr const char KIV_VERSION[] = "7.3.27";
 inline constexpr int KIV_MAXPATHLEN = 4096;
 
 // Where an installation has its files.

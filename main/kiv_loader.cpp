@@ -102,9 +102,10 @@ void remove_module(vorn_module_entry* module) {
 } // namespace
 
 void* kiv_load_shlib(const char* path, char** error) {
-    int flags = RTLD_LAZY | RTLD_GLOBAL;
-#ifndef __SANITIZE_ADDRESS__ // which needs to stand before the library's own functions
-    flags |= RTLD_DEEPBIND;
+#ifdef __SANITIZE_ADDRESS__ // it needs to stand before the library's own functions, where no other library may
+    constexpr int flags = RTLD_LAZY | RTLD_LOCAL;
+#else
+    constexpr int flags = RTLD_LAZY | RTLD_GLOBAL | RTLD_DEEPBIND;
 #endif
     vorn_signal_expect_foreign_code();
     void* library = dlopen(path, flags);

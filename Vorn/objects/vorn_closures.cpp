@@ -47,6 +47,7 @@ void closure_internal_handler(Frame* frame, vval* result) {
     vorn_closure* closure = as_closure(closure_of(frame->func));
     closure->orig_internal_handler(frame, result);
     frame->func = nullptr;
+    frame->drop(FRAME_CLOSURE); // whoever ends the call has no function to find it by
     vorn_release(&closure->std.gc);
 }
 

@@ -93,7 +93,8 @@ vorn_array* vorn_native_cells(vorn_object* object, void (*list)(vorn_object*, vo
 vorn_debug_view vorn_debug_view_of(vorn_object* object);
 void vorn_complain_unbuilt(const vorn_object* object);
 
-template <class Record> inline vorn_object_handlers vorn_handlers_of;
+// Hidden, since another shared object's record may bear the same name: a process has only one copy of a visible one.
+template <class Record> [[gnu::visibility("hidden")]] inline vorn_object_handlers vorn_handlers_of;
 
 // The table of handlers may be named where other files need it, or where one record serves classes that differ.
 template <class Record, vorn_object_handlers& Handlers = vorn_handlers_of<Record>> struct vorn_native_class {
@@ -263,7 +264,8 @@ template <class Cursor> constexpr vorn_iterator_funcs vorn_make_cursor_funcs() {
         funcs.get_current_key = [](vorn_iterator* it, vval* key) { cursor_of{}(it)->key(key); };
     return funcs;
 }
-template <class Cursor> inline constexpr vorn_iterator_funcs vorn_cursor_funcs = vorn_make_cursor_funcs<Cursor>();
+template <class Cursor>
+[[gnu::visibility("hidden")]] inline constexpr vorn_iterator_funcs vorn_cursor_funcs = vorn_make_cursor_funcs<Cursor>();
 
 // A new cursor that holds the object. The caller owns it and ends it with vorn_iterator_dtor.
 template <class Cursor> inline vorn_iterator* vorn_new_cursor(vval* object) {

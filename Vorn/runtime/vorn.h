@@ -10,8 +10,9 @@
 
 struct vorn_extension;
 
-inline constexpr const char VORN_VERSION[] = "3.3.27";
-inline constexpr const char VORN_BUILD_ID[] = "API20180731,NTS";
+// Hidden, as is every text that says what a module was built for: the process has only one copy of a visible one.
+[[gnu::visibility("hidden")]] inline constexpr const char VORN_VERSION[] = "3.3.27";
+[[gnu::visibility("hidden")]] inline constexpr const char VORN_BUILD_ID[] = "API20180731,NTS";
 inline constexpr uint32_t VORN_MODULE_API_NO = 20180731;
 
 struct vorn_host_hooks {

@@ -5,7 +5,7 @@
 #include "Vorn/compiler/vorn_code.h"
 
 inline constexpr int VORN_EXTENSION_API_NO = 320180731;
-inline constexpr const char VORN_EXTENSION_BUILD_ID[] = "API320180731,NTS";
+[[gnu::visibility("hidden")]] inline constexpr const char VORN_EXTENSION_BUILD_ID[] = "API320180731,NTS";
 
 struct vorn_extension_version_info { // exported as "extension_version_info"
     int api_no;

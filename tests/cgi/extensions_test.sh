@@ -52,6 +52,16 @@ END
 expect 0 '0:Ann 1:Bob 0:Ann 1:Bob 2:Cy StrictObject(guests:Guestbook:private=>3) collected counted The Unbuilt object has'\
 ' not been correctly initialized by its constructor' kiv -d extension=greeter guests.kiv
 
+# Records of the same name in two modules are two records.
+cat >namesakes.kiv <<'END'
+<?kiv
+$book = new Guestbook;
+$book->sign("Ann");
+foreach ([clone $book, clone new Pages] as $each) foreach ($each as $n => $value) echo " $n:$value";
+END
+expect 0 ' 0:Ann 0:4 1:4 2:4 3:4' kiv -d extension=greeter -d extension=namesake namesakes.kiv
+expect 0 ' 0:Ann 0:4 1:4 2:4 3:4' kiv -d extension=namesake -d extension=greeter namesakes.kiv
+
 # by a script: gone with the request
 for extension in greeter greeter.so; do
     loaded=$'bool(true)\n'$greetings
@@ -89,6 +99,7 @@ Module compiled with build ID=API20180731,TS
 KIV    compiled with build ID=API20180731,NTS
 These options need to match
 ' dl.kiv foreign
+expect 0 '*foreign: Unable to initialize module*clean' kiv -d extension=namesake -d extension=foreign dl.kiv none
 export FOREIGN_API=1
 refused $'foreign: Unable to initialize module
 Module compiled with module API=20170718

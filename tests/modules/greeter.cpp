@@ -22,6 +22,8 @@ void fn_greet(vorn_execute_data* frame, vval* return_value) {
 // A Guestbook keeps a list of any values. It can be cloned, dumped and walked, and a subclass may decide who gets in.
 vorn_class_entry* guestbook_class;
 
+} // namespace
+
 struct guestbook {
     vval guests; // undefined until the constructor has run
     vorn_override welcomes;
@@ -46,6 +48,8 @@ struct guest_cursor : vorn_native_cursor<guestbook> {
     void next() { ++at; }
     void rewind() { at = 0; }
 };
+
+namespace {
 
 void fn_construct(vorn_execute_data* frame, vval*) {
     if (!read_args_or_throw(frame)) return;
