@@ -276,13 +276,36 @@ const vorn_try_catch_element* pending_finally(const Frame* frame) {
     return found;
 }
 
-bool is_unwinding(const Frame* f) {
-    return f && f->func && f->func->is_user_code() && f->opline->opcode == VORN_HANDLE_EXCEPTION;
-}
+// Where a generator is dropped. What happens in it meanwhile is no business of the frame that runs there, which may be
+// unwinding: its exception waits, as it does for a destructor.
+struct place_of_drop {
+    Frame* frame = executor_globals.current_execute_data;
+    const vorn_op* opline = frame && frame->func && frame->func->is_user_code() ? frame->opline : nullptr;
+    const vorn_op* before_exception = executor_globals.instruction_before_exception;
+    vorn_object* pending = std::exchange(executor_globals.exception, nullptr);
+    Frame nobody{}; // runs when the script has ended, or the first exception would be reported as uncaught at once
+
+    place_of_drop() {
+        if (!frame) executor_globals.current_execute_data = &nobody;
+    }
+    // The exception that the generator has thrown by now, or null. The frame is as if it had never heard of it.
+    vorn_object* take_thrown() {
+        if (opline) frame->opline = opline;
+        executor_globals.instruction_before_exception = before_exception;
+        return std::exchange(executor_globals.exception, nullptr);
+    }
+    void leave() {
+        executor_globals.current_execute_data = frame;
+        executor_globals.exception = take_thrown();
+        if (has_exception()) pass_exception_on();
+        vorn_exception_resume(pending);
+    }
+};
 
 void generator_destroy_object(vorn_object* object) {
     vorn_generator* generator = as_generator(object);
     if (generator->flags & GEN_RUNNING) return; // the script has ended inside it
+    place_of_drop place;
     // In a collection and at the end of a script, destructors can still reach it: it must not go on meanwhile.
     generator->flags |= GEN_RUNNING;
     leave_tree(generator);
@@ -292,22 +315,16 @@ void generator_destroy_object(vorn_object* object) {
     const vorn_try_catch_element* region = has_finally ? pending_finally(frame) : nullptr;
     if (region) release_unfinished(generator, frame, region->finally_op);
     generator->flags &= ~GEN_RUNNING;
-    if (!region) return;
+    if (!region) return place.leave();
 
     const vorn_op* opcodes = frame->func->op_array.opcodes;
     vval* fast_call = frame->slot(opcodes[region->finally_end].op1);
-    fast_call->obj = std::exchange(executor_globals.exception, nullptr);
+    fast_call->obj = place.take_thrown();
     fast_call->aux = VORN_INVALID_INDEX; // nowhere to return to
     frame->opline = opcodes + region->finally_op;
     generator->flags = (generator->flags & ~(GEN_ABANDONED | GEN_INITIALIZING)) | GEN_FORCED_CLOSE;
-    bool open = vorn_destruction_suspend();
-    const vorn_op* before = executor_globals.instruction_before_exception;
-    bool was_unwinding = is_unwinding(executor_globals.current_execute_data);
     vorn_generator_resume(generator);
-    // What the block threw and caught is no business of a frame that unwinds already.
-    if (was_unwinding || !is_unwinding(executor_globals.current_execute_data))
-        executor_globals.instruction_before_exception = before;
-    vorn_destruction_resume(open);
+    place.leave();
 }
 
 void generator_free_object(vorn_object* object) {
