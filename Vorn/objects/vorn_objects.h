@@ -249,6 +249,9 @@ vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_stri
 // report.
 int vorn_check_property_access(const vorn_object* object, vorn_string* key);
 
+// Returns whether the running code sees this element of the property table when it lists the object's properties.
+bool vorn_lists_property(const vorn_object* object, const vorn_hash_bucket* element);
+
 // Returns the object's word of vorn_property_guard bits for the name. The class must have VORN_CLASS_USES_GUARDS.
 uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name);
 

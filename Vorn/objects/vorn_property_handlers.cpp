@@ -55,7 +55,9 @@ vorn_property_info* vorn_get_property_info(const vorn_class_entry* ce, vorn_stri
 int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
     const char *class_part = nullptr, *text = nullptr;
     vorn_property_info* info;
-    if (is_illegal(key)) {
+    bool is_plain = !is_illegal(key);
+    if (is_plain && !object->ce->default_properties_count) return SUCCESS;
+    if (!is_plain) {
         size_t length;
         if (vorn_unmangle_property_name_ex(key, &class_part, &text, &length) != SUCCESS) return FAILURE;
         vorn_string* name = vorn_string_init(text, length);
@@ -64,11 +66,16 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
     } else {
         info = vorn_get_property_info(object->ce, key, true);
     }
+    // Of several properties with one name, the code sees the one that it would read. Static ones hide nothing.
+    if (info && info != VORN_PROPERTY_WRONG && !(info->flags & VORN_FN_STATIC))
+        return vorn_string_equals(info->name, key) ? SUCCESS : FAILURE;
     bool names_class = class_part && *class_part != '*';
-    if (!info) return names_class ? FAILURE : SUCCESS;
-    if (info == VORN_PROPERTY_WRONG) return FAILURE;
-    if (names_class && !(info->flags & VORN_FN_PRIVATE && vorn_string_equals(info->name, key))) return FAILURE;
-    return is_accessible(info, object->ce) ? SUCCESS : FAILURE;
+    return is_plain || (info != VORN_PROPERTY_WRONG && !names_class) ? SUCCESS : FAILURE;
+}
+
+bool vorn_lists_property(const vorn_object* object, const vorn_hash_bucket* element) {
+    if (!element->key || (is_illegal(element->key) && !element->val.is_indirect())) return true;
+    return vorn_check_property_access(object, element->key) == SUCCESS;
 }
 }
 

@@ -210,7 +210,7 @@ void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     for (vorn_hash_bucket& element : vorn_each(properties)) {
         vval* property = vval_follow(&element.val);
         bool declared = element.val.is_indirect();
-        if (property->is_undef() || (declared && vorn_check_property_access(object, element.key) != SUCCESS)) continue;
+        if (property->is_undef() || !vorn_lists_property(object, &element)) continue;
         if (property->is_reference() && property->ref->gc.refcount == 1) property = &property->ref->val;
         vval copy;
         vval_copy(&copy, property);

@@ -115,7 +115,7 @@ vorn_function* resolution::declared_method(vorn_string* lower_name) {
     if (by_class_name && vorn_string_equals(lower_name, "__construct")) return found->calling_scope->constructor;
     auto* function = vorn_hash_find_ptr<vorn_function>(&found->calling_scope->function_table, lower_name);
     if (!function) return nullptr;
-    if (function->has(VORN_FN_SHADOWS_PRIVATE) && !by_class_name) {
+    if (function->has(VORN_FN_SHADOWS_PRIVATE | VORN_FN_PRIVATE) && !by_class_name) { // the scope's own goes first
         vorn_class_entry* scope = vorn_get_executed_scope();
         if (scope && instanceof_function(function->common.scope, scope)) {
             auto* own = vorn_hash_find_ptr<vorn_function>(&scope->function_table, lower_name);

@@ -155,8 +155,7 @@ vval* next_property(vval* object, uint32_t slot, vval* key) {
     uint32_t position = vorn_hash_iterator_pos(slot, table);
     vorn_hash_bucket* bucket;
     while (vval* value = next_element(table, &position, &bucket)) {
-        if (bucket->val.is_indirect() && bucket->key && vorn_check_property_access(object->obj, bucket->key) != SUCCESS)
-            continue;
+        if (!vorn_lists_property(object->obj, bucket)) continue;
         if (key) {
             if (bucket->key && bucket->key->len && !*bucket->key->bytes) {
                 const char *class_part, *name;
