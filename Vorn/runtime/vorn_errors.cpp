@@ -200,6 +200,7 @@ void _vorn_bailout(const char* file, uint32_t line) {
     gc_protect(true);
     executor_globals.current_execute_data = nullptr;
     executor_globals.error_handling = EH_NORMAL; // the call that wanted exceptions is over
+    executor_globals.forced_scope = nullptr;     // and so is the property access
     compiler_globals.unclean_shutdown = true;
     compiler_globals.active_class_entry = nullptr;
     compiler_globals.in_compilation = false;

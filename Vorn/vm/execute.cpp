@@ -49,6 +49,17 @@ VORN_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
     return &executor_globals.null_value;
 }
 
+// What native code has set for its own work is not for script code that runs in the middle of it: exceptions in the place
+// of warnings, and the scope of a property access.
+static VORN_NOINLINE void execute_within_native_work(Frame* frame) {
+    vorn_error_handling before;
+    vorn_replace_error_handling(EH_NORMAL, nullptr, &before);
+    vorn_class_entry* scope = std::exchange(executor_globals.forced_scope, nullptr);
+    execute_ex(frame);
+    executor_globals.forced_scope = scope;
+    vorn_restore_error_handling(&before);
+}
+
 extern "C" {
 
 void (*vorn_execute_ex)(vorn_execute_data* frame) = execute_ex;
@@ -62,6 +73,8 @@ void execute_ex(vorn_execute_data* frame) {
         return;
     }
     if (VORN_UNLIKELY(vorn_stack_is_short())) vm_nested_too_deep();
+    if (VORN_UNLIKELY(executor_globals.error_handling != EH_NORMAL || executor_globals.forced_scope))
+        return execute_within_native_work(frame);
     Next op = poll(frame, frame->opline);
 #if VM_TAIL_CALLS
     Handler(op->handler)(frame, op);

@@ -39,6 +39,21 @@ for signal in USR1 TERM HUP USR2; do
         '(script first second late object)'
 done
 
+# Memory that runs out while native code writes a property: shutdown functions see their own objects as always.
+cat >write.kiv <<'END'
+<?kiv
+class Own { private $secret = "reached"; function tell() { echo $this->secret; } }
+register_shutdown_function([new Own, "tell"]);
+$full = new stdClass;
+for ($i = 0; $i < 1 << 16; ++$i) $full->{"p$i"} = 1;
+$property = new ReflectionProperty($full, "p65535");
+unset($full->p65535);
+$full->other = 1;
+ini_set("memory_limit", memory_get_usage(true) + 1000000);
+$property->setValue($full, 1); // the table has to grow
+END
+expect 255 "*Allowed memory size*reached" kiv write.kiv
+
 # Everything that a request may leave behind.
 cat >state.kiv <<'END'
 <?kiv
