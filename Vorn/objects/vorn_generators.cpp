@@ -79,6 +79,7 @@ void leave_tree(vorn_generator* generator) {
         }
         while (at != first) {
             at = at->node.child;
+            at->flags |= GEN_FORCED_CLOSE; // it goes next: what its delegate throws now is thrown into it
             release(stop_delegating(at));
         }
     }
@@ -276,19 +277,19 @@ const vorn_try_catch_element* pending_finally(const Frame* frame) {
     return found;
 }
 
-// Where a generator is dropped. What happens in it meanwhile is no business of the frame that runs there, which may be
-// unwinding: its exception waits, as it does for a destructor.
+// The frame that drops a generator, whose finally blocks run now. The frame's exception waits meanwhile, as for a
+// destructor, and only what comes out of the generator in the end makes it unwind.
 struct place_of_drop {
     Frame* frame = executor_globals.current_execute_data;
     const vorn_op* opline = frame && frame->func && frame->func->is_user_code() ? frame->opline : nullptr;
     const vorn_op* before_exception = executor_globals.instruction_before_exception;
     vorn_object* pending = std::exchange(executor_globals.exception, nullptr);
-    Frame nobody{}; // runs when the script has ended, or the first exception would be reported as uncaught at once
+    Frame nobody{};
 
-    place_of_drop() {
+    place_of_drop() { // without any frame, as at the end of the script, the first exception would be reported at once
         if (!frame) executor_globals.current_execute_data = &nobody;
     }
-    // The exception that the generator has thrown by now, or null. The frame is as if it had never heard of it.
+    // Gives what has been thrown since, or null. The frame gets its instruction back.
     vorn_object* take_thrown() {
         if (opline) frame->opline = opline;
         executor_globals.instruction_before_exception = before_exception;
@@ -306,6 +307,8 @@ void generator_destroy_object(vorn_object* object) {
     vorn_generator* generator = as_generator(object);
     if (generator->flags & GEN_RUNNING) return; // the script has ended inside it
     place_of_drop place;
+    if (generator->flags & GEN_FORCED_CLOSE) // the exception is that of its delegate: see leave_tree
+        executor_globals.exception = std::exchange(place.pending, nullptr);
     // In a collection and at the end of a script, destructors can still reach it: it must not go on meanwhile.
     generator->flags |= GEN_RUNNING;
     leave_tree(generator);

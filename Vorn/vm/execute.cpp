@@ -49,8 +49,8 @@ VORN_COLD vval* report_undefined_variable(Frame* f, uint32_t offset) {
     return &executor_globals.null_value;
 }
 
-// What native code has set for its own work is not for script code that runs in the middle of it: exceptions in the place
-// of warnings, and the scope of a property access.
+// What native code has set for its own work doesn't concern script code that runs in the middle of it: exceptions in
+// the place of warnings, and the scope of a property access.
 static VORN_NOINLINE void execute_within_native_work(Frame* frame) {
     vorn_error_handling before;
     vorn_replace_error_handling(EH_NORMAL, nullptr, &before);
