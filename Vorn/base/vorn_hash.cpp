@@ -164,36 +164,57 @@ void vorn_hash_to_packed(vorn_array* table) {
     table->flags |= HASH_FLAG_PACKED | HASH_FLAG_STATIC_KEYS;
 }
 
-int vorn_hash_rehash(vorn_array* table) {
-    if (table->is_initialized()) clear_slots(table);
-    if (table->count == 0) {
-        table->used = table->internal_pointer = 0;
-        if (table->iterator_count) vorn_hash_iterators_clamp(table);
-        return SUCCESS;
-    }
-
+// Closes the holes and calls keep(index) for each element at its place. Positions follow their elements; one on a hole
+// goes to the next element.
+template <class Keep> VORN_INLINE static void close_holes(vorn_array* table, Keep keep) {
     vorn_hash_bucket* data = table->data;
-    uint32_t to = 0; // also the number of buckets kept so far
-    for (; to < table->used && !data[to].val.is_undef(); ++to) vorn_hash_link(table, to);
-    if (to == table->used) return SUCCESS;
+    uint32_t to = 0; // also the number of elements kept so far
+    for (; to < table->used && !data[to].val.is_undef(); ++to) keep(to);
+    if (to == table->used) return;
 
-    // Positions follow their elements; one on a hole goes to the next element kept.
+    uint32_t pointer = table->internal_pointer;
+    table->internal_pointer = std::min(pointer, to);
     uint32_t iterator = table->iterator_count ? vorn_hash_iterators_lower_pos(table, to) : table->used;
     for (uint32_t from = to + 1; from < table->used; ++from) {
         if (data[from].val.is_undef()) continue;
         data[to] = data[from];
-        vorn_hash_link(table, to);
-        if (table->internal_pointer == from) table->internal_pointer = to;
+        keep(to);
         while (iterator <= from) {
             _vorn_hash_iterators_update(table, iterator, to);
             iterator = vorn_hash_iterators_lower_pos(table, iterator + 1);
         }
         ++to;
+        if (from < pointer) table->internal_pointer = to;
     }
     table->used = to;
-    table->internal_pointer = std::min(table->internal_pointer, to);
     if (table->iterator_count) vorn_hash_iterators_clamp(table);
+}
+
+int vorn_hash_rehash(vorn_array* table) {
+    if (table->is_initialized()) clear_slots(table);
+    close_holes(table, [table](uint32_t index) { vorn_hash_link(table, index); });
     return SUCCESS;
+}
+
+void vorn_hash_prepare_sort(vorn_array* table) {
+    if (table->is_packed()) {
+        move_storage(table, table->size, false);
+        table->flags &= ~HASH_FLAG_PACKED;
+        close_holes(table, [](uint32_t) {});
+    } else if (table->used != table->count) {
+        vorn_hash_rehash(table);
+    }
+}
+
+void vorn_hash_renumber(vorn_array* table) {
+    if (!table->is_packed()) vorn_hash_to_packed(table);
+    close_holes(table, [table](uint32_t index) {
+        vorn_hash_bucket& bucket = table->data[index];
+        vorn_string_release_maybe(bucket.key);
+        bucket.h = index;
+        bucket.key = nullptr;
+    });
+    table->next_free = table->used;
 }
 
 void vorn_hash_discard(vorn_array* table, uint32_t used) {

@@ -74,6 +74,12 @@ void vorn_hash_to_packed(vorn_array* table);
 void vorn_hash_packed_to_hash(vorn_array* table);
 int vorn_hash_rehash(vorn_array* table);
 
+// These come before a change of order, which then needs no more memory: where there is none, the request ends and the
+// table stays as it was. The first gives hashed form without holes; what was packed can't be found again until
+// vorn_hash_rehash. The second makes a packed list with the keys 0, 1, 2 and so on.
+void vorn_hash_prepare_sort(vorn_array* table);
+void vorn_hash_renumber(vorn_array* table);
+
 // Forgets the buckets from `used` on, without releasing their keys or values. It is for tables that are not packed.
 void vorn_hash_discard(vorn_array* table, uint32_t used);
 
@@ -155,6 +161,10 @@ uint32_t vorn_hash_iterator_add(vorn_array* table, vorn_hash_position pos);
 vorn_hash_position vorn_hash_iterator_pos(uint32_t slot, vorn_array* table);
 vorn_hash_position vorn_hash_iterator_pos_ex(uint32_t slot, vval* array); // separates a shared array first
 void vorn_hash_iterator_del(uint32_t slot);
+
+// While a loop runs over an array, its variable may get a copy with changes. So the copy gets iterators at the same
+// places, and the loop goes on there.
+void vorn_hash_iterators_follow(vorn_array* source, vorn_array* copy);
 
 // These are for code that moves buckets by itself and has to take the table's iterators along. The first returns the
 // lowest position from start on that one of them has, or table->used.

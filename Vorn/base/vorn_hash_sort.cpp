@@ -33,39 +33,15 @@ void vorn_hash_bucket_renum_swap(void* a, void* b) {
 int vorn_hash_sort_ex(vorn_array* table, vorn_sort_func sort, vorn_bucket_compare_func compare, bool renumber) {
     if (table->count == 0 || (table->count == 1 && !renumber)) return SUCCESS;
 
-    uint32_t n = 0;
-    for (uint32_t i = 0; i < table->used; ++i) {
-        if (table->data[i].val.is_undef()) continue;
-        if (i != n) table->data[n] = table->data[i];
-        ++n;
-    }
-    if (n != table->used) {
-        table->used = n;
-        if (!table->is_packed()) vorn_hash_rehash(table); // the comparison may look elements up
-    }
+    if (renumber) vorn_hash_renumber(table);
+    else vorn_hash_prepare_sort(table); // keys will no longer equal their places
 
-    vorn_sort_swap_func swap = renumber             ? vorn_hash_bucket_renum_swap
-                               : table->is_packed() ? vorn_hash_bucket_packed_swap
-                                                    : vorn_hash_bucket_swap;
+    vorn_sort_swap_func swap = renumber ? vorn_hash_bucket_renum_swap : vorn_hash_bucket_swap;
     auto order = reinterpret_cast<vorn_sort_compare_func>(compare);
-    if (sort == vorn_sort) vorn_sort_buckets(table->data, n, order, swap);
-    else sort(table->data, n, sizeof(vorn_hash_bucket), order, swap);
+    if (sort == vorn_sort) vorn_sort_buckets(table->data, table->used, order, swap);
+    else sort(table->data, table->used, sizeof(vorn_hash_bucket), order, swap);
     table->internal_pointer = 0;
-
-    if (renumber) {
-        for (uint32_t i = 0; i < n; ++i) {
-            vorn_hash_bucket& bucket = table->data[i];
-            vorn_string_release_maybe(bucket.key);
-            bucket.h = i;
-            bucket.key = nullptr;
-        }
-        table->next_free = n;
-        if (!table->is_packed()) vorn_hash_to_packed(table);
-    } else if (table->is_packed()) {
-        vorn_hash_packed_to_hash(table); // keys no longer equal their places
-    } else {
-        vorn_hash_rehash(table);
-    }
+    if (!renumber) vorn_hash_rehash(table);
     return SUCCESS;
 }
 

@@ -150,9 +150,7 @@ static vorn_hash_position position_in_copy(const vorn_array* table, const vorn_a
     return before;
 }
 
-// While a loop runs over an array, its variable may be copied and then changed: the variable holds the copy from then
-// on. So each copy gets an iterator at the same place, and the loop goes on there.
-static void follow_copy(vorn_array* source, vorn_array* copy) {
+void vorn_hash_iterators_follow(vorn_array* source, vorn_array* copy) {
     for (uint32_t slot = 0, end = executor_globals.iterators_used; slot < end; ++slot) {
         if (executor_globals.iterators[slot].table != source) continue;
         vorn_hash_position place = position_in_copy(source, copy, executor_globals.iterators[slot].position);
@@ -372,7 +370,7 @@ vorn_array* vorn_array_dup(vorn_array* source) {
     } else {
         source->is_packed() ? copy_packed(copy, source) : copy_hashed(copy, source);
     }
-    if (VORN_UNLIKELY(source->iterator_count)) follow_copy(source, copy);
+    if (VORN_UNLIKELY(source->iterator_count)) vorn_hash_iterators_follow(source, copy);
     return copy;
 }
 
@@ -389,7 +387,7 @@ vorn_array* vorn_array_dup_indirect(vorn_array* source) {
         vorn_hash_copy_element(&bucket.val, &bucket.val, source);
         if (bucket.key) vorn_string_copy(bucket.key);
     }
-    if (source->iterator_count) follow_copy(source, copy);
+    if (source->iterator_count) vorn_hash_iterators_follow(source, copy);
     return copy;
 }
 

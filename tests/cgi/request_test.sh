@@ -54,6 +54,25 @@ $property->setValue($full, 1); // the table has to grow
 END
 expect 255 "*Allowed memory size*reached" kiv write.kiv
 
+# Where there is no memory to order an array anew, shutdown functions find it as it was.
+cat >order.kiv <<'END'
+<?kiv
+$list = range(100000, 1);
+foreach ($list as $number) $names["n$number"] = $number;
+register_shutdown_function(function () {
+    global $list, $names;
+    $wrong = key($names) !== 'n100000';
+    foreach ($list as $key => $number) $wrong += $key + $number !== 100000 || $list[$key] !== $number;
+    foreach ($names as $key => $number) $wrong += $key !== "n$number" || $names[$key] !== $number;
+    echo " wrong: $wrong";
+});
+ini_set('memory_limit', memory_get_usage(true));
+END
+for call in 'asort($list)' 'ksort($list)' 'sort($names)' 'shuffle($names)'; do
+    { cat order.kiv; echo "$call;"; } >end.kiv
+    expect 255 '*Allowed memory size* wrong: 0' kiv end.kiv
+done
+
 # Everything that a request may leave behind.
 cat >state.kiv <<'END'
 <?kiv

@@ -138,40 +138,16 @@ void fn_range(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// Closes the holes, and gives every element the key of its place when the table is packed.
-void close_gaps(vorn_array* list) {
-    uint32_t to = 0;
-    for (uint32_t from = 0; from < list->used; ++from) {
-        if (list->data[from].val.is_undef()) continue;
-        if (from != to) {
-            list->data[to] = list->data[from];
-            if (list->is_packed()) list->data[to].h = to;
-            list->data[from].val.set_undef();
-            if (list->iterator_count) _vorn_hash_iterators_update(list, from, to);
-        }
-        ++to;
-    }
-    list->used = to;
-    if (list->iterator_count) vorn_hash_iterators_clamp(list);
-}
-
 void shuffle(vorn_array* list) {
     if (!list->count) return;
-    close_gaps(list);
+    vorn_hash_renumber(list);
     for (uint32_t i = list->used - 1; i > 0; --i) {
         auto j = static_cast<uint32_t>(kiv_mt_rand_range(0, i));
         if (j == i) continue;
         vorn_hash_bucket_renum_swap(&list->data[i], &list->data[j]);
         if (list->iterator_count) _vorn_hash_iterators_update(list, j, i);
     }
-    for (uint32_t i = 0; i < list->used; ++i) {
-        vorn_string_release_maybe(list->data[i].key);
-        list->data[i].key = nullptr;
-        list->data[i].h = i;
-    }
-    list->next_free = list->used;
     list->internal_pointer = 0;
-    if (!list->is_packed()) vorn_hash_to_packed(list);
 }
 
 void fn_shuffle(vorn_execute_data* frame, vval* return_value) {
@@ -223,11 +199,7 @@ void fn_array_pop(vorn_execute_data* frame, vval* return_value) {
 
 // Counts the integer keys anew, from 0.
 void renumber(vorn_array* list) {
-    if (list->is_packed()) {
-        close_gaps(list);
-        list->next_free = list->used;
-        return;
-    }
+    if (list->is_packed()) return vorn_hash_renumber(list);
     int64_t next = 0;
     bool changed = false;
     for (vorn_hash_bucket& element : vorn_each(list)) {

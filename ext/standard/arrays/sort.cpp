@@ -209,6 +209,7 @@ struct column {
     vval list; // held: nobody changes it meanwhile
     Element** elements;
     vorn_bucket_compare_func compare;
+    vval sorted;
 };
 
 struct table {
@@ -245,7 +246,7 @@ bool read_columns(std::span<vval> args, table* t) {
         const char* problem = nullptr;
         if (value->is_array()) {
             end_column();
-            t->columns[t->column_count++] = {value, *value, nullptr, nullptr};
+            t->columns[t->column_count++] = {value, *value, nullptr, nullptr, {}};
             type_allowed = order_allowed = true;
         } else if (value->is_long()) {
             int64_t flag = value->num & ~SORT_FLAG_CASE;
@@ -290,6 +291,7 @@ vval reordered(const column& c, const row* rows, uint32_t count) {
         else vorn_hash_next_index_insert_new(result.arr, &value);
     }
     result.arr->next_free = count;
+    if (c.list.arr->iterator_count) vorn_hash_iterators_follow(c.list.arr, result.arr);
     return result;
 }
 
@@ -305,11 +307,11 @@ void sort_columns(const table* t, uint32_t count) {
             if (!vval_follow(&element.val)->is_undef()) *to++ = &element;
     }
     vorn_sort(rows, count, sizeof(row), compare_rows, kiv_swap_records<row>);
-    for (column& c : columns) {
-        vval result = reordered(c, rows, count);
+    for (column& c : columns) { // all before the first variable changes: memory may run out
+        c.sorted = reordered(c, rows, count);
         _efree(c.elements);
-        vval_replace(c.variable, &result);
     }
+    for (column& c : columns) vval_replace(c.variable, &c.sorted);
     for (column& c : columns) vval_release(&c.list);
     _efree(rows);
 }
