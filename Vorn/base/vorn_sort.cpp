@@ -2,6 +2,8 @@
 // swaps, is visible to scripts: through callbacks that count or print, and through the order of equal elements.
 #include "vorn_sort.h"
 
+#include <bit>
+
 namespace {
 
 // A range with its callbacks.
@@ -10,6 +12,7 @@ struct sorter {
     vorn_sort_compare_func compare;
     vorn_sort_swap_func swap;
     bool of_values = false; // each element begins with a value cell
+    size_t work_left = 0;   // how many elements the splits may still look at
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
@@ -118,8 +121,38 @@ struct sorter {
         }
     }
 
-    void sort(char* base, size_t count) const {
+    // Moves an element down among those at 2i + 1 and 2i + 2 until none of them comes behind it.
+    void sift(char* base, size_t index, size_t count) const {
+        for (size_t child; (child = 2 * index + 1) < count; index = child) {
+            if (child + 1 < count && above(base + (child + 1) * size, base + child * size)) ++child;
+            if (!order(base + child * size, base + index * size)) return;
+        }
+    }
+
+    void heap_sort(char* base, size_t count) const {
+        for (size_t i = count / 2; i-- > 0;) sift(base, i, count);
+        while (--count > 0) {
+            swap(base, base + count * size);
+            sift(base, 0, count);
+        }
+    }
+
+    // Some callbacks put an element behind itself, and arrays with different keys each come behind the other. Many such
+    // pairs make unequal splits, too, but such lists are ordinary ones, which keep their order.
+    bool has_contradiction(char* base, size_t count) const {
+        if (above(base, base)) return true;
+        for (char *left = base, *end = base + (count - 1) * size; left < end; left += size)
+            if (above(left, left + size) && above(left + size, left)) return true;
+        return false;
+    }
+
+    void sort(char* base, size_t count) {
         while (count > 16) {
+            if (count > work_left) {
+                if (!has_contradiction(base, count)) return heap_sort(base, count);
+                work_left = SIZE_MAX;
+            }
+            work_left -= count;
             size_t half = count / 2, quarter = count / 4;
             char *end = base + count * size, *middle = base + half * size;
             if (count >= 1024) vorn_sort_5(base, base + quarter * size, middle, middle + quarter * size, end - size);
@@ -144,12 +177,16 @@ struct sorter {
 
 } // namespace
 
+// Only lists made for it have splits so unequal that this runs out. Two sorted lists end to end, and others that people
+// have, need up to a quarter of it, and some of them have far more splits within each other than random lists.
+static size_t most_work(size_t count) { return 8 * count * std::bit_width(count); }
+
 void vorn_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {
-    sorter{size, compare, swap}.sort(static_cast<char*>(base), count);
+    sorter{size, compare, swap, false, most_work(count)}.sort(static_cast<char*>(base), count);
 }
 
 void vorn_sort_buckets(vorn_hash_bucket* base, size_t count, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {
-    sorter{sizeof *base, compare, swap, true}.sort(reinterpret_cast<char*>(base), count);
+    sorter{sizeof *base, compare, swap, true, most_work(count)}.sort(reinterpret_cast<char*>(base), count);
 }
 
 void vorn_insert_sort(void* base, size_t count, size_t size, vorn_sort_compare_func compare, vorn_sort_swap_func swap) {
