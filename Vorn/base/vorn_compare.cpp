@@ -8,6 +8,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "vorn_convert.h"
 #include "vorn_errors.h"
+#include "vorn_text_number.h"
 
 static int sign(int64_t n) { return (n > 0) - (n < 0); }
 static int compare_longs(int64_t a, int64_t b) { return (a > b) - (a < b); }
@@ -114,33 +115,16 @@ int numeric_compare_function(vval* op1, vval* op2) {
     return op1->tag <= VVAL_STRING ? compare(op1, op2) : vorn_holding(nullptr, op1, op2, compare);
 }
 
-namespace {
-
-struct text_number {
-    uint8_t type; // 0: not a number
-    int64_t integer;
-    double number;
-    int overflow;
-
-    explicit text_number(const vorn_string* s)
-        : type(static_cast<signed char>(*s->bytes) > '9'
-                   ? 0
-                   : _is_numeric_string_ex(s->bytes, s->len, &integer, &number, 0, &overflow)) {}
-    double as_double() const { return type == VVAL_DOUBLE ? number : static_cast<double>(integer); }
-};
-
 // Two numbers that doubles cannot tell apart any more are compared as text.
-bool beyond_doubles(const text_number& a, const text_number& b) {
+static bool beyond_doubles(const vorn_text_number& a, const vorn_text_number& b) {
     if (a.type != VVAL_DOUBLE || b.type != VVAL_DOUBLE || a.number != b.number) return false;
     return (a.overflow && a.overflow == b.overflow) || std::isinf(a.number);
 }
 
-} // namespace
-
 int vorni_smart_strcmp(vorn_string* s1, vorn_string* s2) {
-    text_number a(s1);
+    vorn_text_number a(s1);
     if (a.type) {
-        text_number b(s2);
+        vorn_text_number b(s2);
         if (b.type && !beyond_doubles(a, b)) {
             if (a.type == VVAL_LONG && b.type == VVAL_LONG) return compare_longs(a.integer, b.integer);
             if (a.type == VVAL_LONG && b.overflow) return -b.overflow;
@@ -151,18 +135,19 @@ int vorni_smart_strcmp(vorn_string* s1, vorn_string* s2) {
     return sign(vorn_binary_strcmp(s1->bytes, s1->len, s2->bytes, s2->len));
 }
 
-int vorni_smart_streq(vorn_string* s1, vorn_string* s2) {
-    text_number a(s1);
+bool vorn_equals_text(const vorn_text_number& a, const vorn_string* text, const vorn_string* other) {
     if (a.type) {
-        text_number b(s2);
+        vorn_text_number b(other);
         if (b.type && !beyond_doubles(a, b)) {
             if (a.type == VVAL_LONG && b.type == VVAL_LONG) return a.integer == b.integer;
             if ((a.type == VVAL_LONG && b.overflow) || (b.type == VVAL_LONG && a.overflow)) return false;
             return a.as_double() == b.as_double();
         }
     }
-    return vorn_string_equal_content(s1, s2);
+    return vorn_string_equal_content(text, other);
 }
+
+int vorni_smart_streq(vorn_string* s1, vorn_string* s2) { return vorn_equals_text(vorn_text_number(s1), s1, s2); }
 
 int vorn_object_is_true(vval* value) {
     vval answer = vorn_ask_object(value, VVAL_BOOL, convert_to_boolean);

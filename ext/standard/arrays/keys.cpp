@@ -23,11 +23,7 @@ void fn_array_keys(vorn_execute_data* frame, vval* return_value) {
     if (!wanted || !list->count) return return_value->set_array(kiv_array_keys(list));
     wanted = vval_deref(wanted);
     vorn_array* keys = vorn_new_array();
-    const vorn_hash_bucket* found = kiv_find_value(list, wanted, strict);
-    for (; found; found = kiv_find_value(list, wanted, strict, static_cast<uint32_t>(found - list->data) + 1)) {
-        vval key = kiv_key_value(*found);
-        vorn_hash_next_index_insert_new(keys, &key);
-    }
+    kiv_find_value(list, wanted, strict, keys);
     return_value->set_new_array(keys);
 }
 

@@ -1,5 +1,7 @@
 #include "walk.h"
 
+#include "Vorn/base/vorn_convert.h"
+#include "Vorn/base/vorn_text_number.h"
 #include "Vorn/objects/vorn_interfaces.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -219,30 +221,49 @@ VORN_NOINLINE bool equals(vval* wanted, vval* value) {
     return equal;
 }
 
-// Strings that can't both be numbers are equal when their bytes are.
-bool equal_texts(vorn_string* a, vorn_string* b) {
-    if (a == b) return true;
-    if (static_cast<signed char>(*a->bytes) > '9' || static_cast<signed char>(*b->bytes) > '9')
-        return vorn_string_equal_content(a, b);
-    return vorni_smart_streq(a, b);
-}
+// The numbers of a text that is looked for. However long it is, it is read once for the one that it is as a whole, and
+// once for the one that it begins with, which counts beside a value that is no text.
+struct wanted_numbers {
+    vval* text;
+    vval beginning;
+    vorn_text_number whole;
+    bool has_whole = false;
 
-// The element whose value matches; the tests are made for the type of what is looked for.
-template <class Matches> const vorn_hash_bucket* find_element(const vorn_array* list, uint32_t from, Matches matches) {
-    for (; from < list->used; ++from) {
-        vval* value = vval_deref(vval_follow(&list->data[from].val));
-        if (!value->is_undef() && matches(value)) return &list->data[from];
+    explicit wanted_numbers(vval* value) : text(value) { beginning.set_undef(); }
+    bool equals_text(const vorn_string* other) {
+        if (!has_whole) whole = vorn_text_number(text->str);
+        has_whole = true;
+        return vorn_equals_text(whole, text->str, other);
+    }
+    bool equals_other(vval* value) {
+        if (value->tag <= VVAL_TRUE || value->is_object()) return equals(text, value);
+        if (beginning.is_undef()) vorn_get_number_silent(text, &beginning);
+        return equals(&beginning, value);
+    }
+};
+
+bool may_be_number(const vorn_string* text) { return static_cast<signed char>(*text->bytes) <= '9'; }
+
+// The first element whose value matches, or all their keys; the tests are made for the type of what is looked for.
+template <class Matches>
+const vorn_hash_bucket* find_element(const vorn_array* list, vorn_array* keys, Matches matches) {
+    for (uint32_t at = 0; at < list->used; ++at) {
+        vval* value = vval_deref(vval_follow(&list->data[at].val));
+        if (value->is_undef() || !matches(value)) continue;
+        if (!keys) return &list->data[at];
+        vval key = kiv_key_value(list->data[at]);
+        vorn_hash_next_index_insert_new(keys, &key);
     }
     return nullptr;
 }
 
 } // namespace
 
-const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, bool strict, uint32_t from) {
+const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, bool strict, vorn_array* keys) {
     switch (wanted->tag) {
     case VVAL_LONG: {
         int64_t number = wanted->num;
-        return find_element(list, from, [=](vval* value) {
+        return find_element(list, keys, [=](vval* value) {
             if (VORN_LIKELY(value->is_long())) return value->num == number;
             return !strict && equals(wanted, value);
         });
@@ -250,24 +271,27 @@ const vorn_hash_bucket* kiv_find_value(const vorn_array* list, vval* wanted, boo
     case VVAL_STRING: {
         vorn_string* text = wanted->str;
         if (strict)
-            return find_element(list, from,
+            return find_element(list, keys,
                                 [=](vval* v) { return v->is_string() && vorn_string_equals(v->str, text); });
-        return find_element(list, from, [=](vval* value) {
-            if (VORN_LIKELY(value->is_string())) return equal_texts(text, value->str);
-            return equals(wanted, value);
+        wanted_numbers numbers(wanted);
+        return find_element(list, keys, [=, &numbers, plain = !may_be_number(text)](vval* value) {
+            if (VORN_UNLIKELY(!value->is_string())) return numbers.equals_other(value);
+            if (value->str == text) return true;
+            if (plain || !may_be_number(value->str)) return vorn_string_equal_content(text, value->str);
+            return numbers.equals_text(value->str);
         });
     }
     case VVAL_DOUBLE: {
         double number = wanted->dbl;
-        return find_element(list, from, [=](vval* value) {
+        return find_element(list, keys, [=](vval* value) {
             if (value->is_double()) return value->dbl == number;
             if (strict) return false;
             return value->is_long() ? static_cast<double>(value->num) == number : equals(wanted, value);
         });
     }
     default:
-        if (strict) return find_element(list, from, [=](vval* value) { return vorn_is_identical(wanted, value) != 0; });
-        return find_element(list, from, [=](vval* value) { return equals(wanted, value); });
+        if (strict) return find_element(list, keys, [=](vval* value) { return vorn_is_identical(wanted, value) != 0; });
+        return find_element(list, keys, [=](vval* value) { return equals(wanted, value); });
     }
 }
 
