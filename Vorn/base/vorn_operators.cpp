@@ -515,14 +515,39 @@ const char* vorn_memnstr_ex(const char* haystack, const char* needle, size_t nee
     return static_cast<const char*>(memmem(haystack, end - haystack, needle, needle_length));
 }
 
+// The last occurrence, in a time that doesn't grow with how much of the needle is found elsewhere: whether there is one
+// from some place on is a question for memmem, and the answer changes where the last one begins.
+static const char* find_last(const char* haystack, std::string_view needle, const char* end) {
+    const char* found = nullptr;
+    const char* behind = end - needle.size() + 1; // no occurrence begins here or later
+    auto look = [&](const char* from) {
+        return static_cast<const char*>(memmem(from, behind - from + needle.size() - 1, needle.data(), needle.size()));
+    };
+    for (size_t more = needle.size(); behind > haystack; more *= 2) {
+        const char* from = behind - std::min<size_t>(more, behind - haystack);
+        if ((found = look(from))) break;
+        behind = from;
+    }
+    while (found && behind - found > 1) {
+        const char* middle = found + (behind - found) / 2;
+        if (const char* later = look(middle)) found = later;
+        else behind = middle;
+    }
+    return found;
+}
+
 const char* vorn_memnrstr_ex(const char* haystack, const char* needle, size_t needle_length, const char* end) {
     if (needle_length == 0) return nullptr;
-    // Each candidate is where the first byte occurs, from behind.
+    // Each candidate is where the first byte occurs, from behind. Too many that begin like a long needle: another way.
+    size_t beginning = std::min<size_t>(needle_length, 32);
+    int misleading = 0;
     for (size_t left = end - haystack; left >= needle_length;) {
         auto* found = static_cast<const char*>(memrchr(haystack, *needle, left - needle_length + 1));
         if (!found) break;
-        if (std::memcmp(found, needle, needle_length) == 0) return found;
         left = found - haystack + needle_length - 1;
+        if (std::memcmp(found, needle, beginning) != 0) continue;
+        if (std::memcmp(found, needle, needle_length) == 0) return found;
+        if (++misleading == 32) return find_last(haystack, {needle, needle_length}, haystack + left);
     }
     return nullptr;
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/vm/vorn_opcodes.h"
@@ -283,6 +284,19 @@ TEST(Operators, FindingBytes) {
         auto* last = vorn_memnrstr_ex(begin, c.needle.data(), c.needle.size(), end);
         EXPECT_EQ(first ? first - begin : -1, c.first) << c.haystack << " " << c.needle;
         EXPECT_EQ(last ? last - begin : -1, c.last) << c.haystack << " " << c.needle;
+    }
+
+    // Nearly every place begins like the needle.
+    std::minstd_rand random(1);
+    for (int i = 0; i < 3000; ++i) {
+        std::string text(random() % 2000 + 100, 'a');
+        for (char& letter : text)
+            if (random() % 60 == 0) letter = 'b';
+        std::string needle = text.substr(random() % text.size(), random() % 100 + 1);
+        if (random() % 2) needle.back() ^= 'a' ^ 'b';
+        const char *begin = text.data(), *end = begin + text.size();
+        auto* last = vorn_memnrstr_ex(begin, needle.data(), needle.size(), end);
+        EXPECT_EQ(last ? last - begin : std::string::npos, text.rfind(needle)) << text << " " << needle;
     }
 }
 
