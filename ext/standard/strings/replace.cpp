@@ -247,6 +247,39 @@ vorn_string* translate_pair(vorn_string* subject, vorn_hash_bucket* pair) {
     return text;
 }
 
+// A length that keys have. Hashing as many bytes at every place of the text would take far too long for long keys. So
+// they have a print, which others hardly ever share, and which costs no more at a place than the way from the last one.
+struct key_length {
+    static constexpr size_t long_key = 256; // below, hashing is faster
+    static constexpr uint64_t factor = 0x9E3779B97F4A7C15;
+
+    size_t length;
+    uint64_t weight;   // of a byte that leaves: the factor to the power of the length
+    const char* place; // where the print is from; null before the first
+    uint64_t print;
+
+    static uint64_t print_of(std::string_view key) {
+        uint64_t print = 0;
+        for (unsigned char c : key) print = print * factor + c;
+        return print;
+    }
+    explicit key_length(size_t bytes) : length(bytes), weight(1), place(nullptr), print(0) {
+        if (is_long())
+            for (size_t i = 0; i < length; ++i) weight *= factor;
+    }
+    bool is_long() const { return length >= long_key; }
+    uint64_t print_at(const char* next) {
+        if (!place || static_cast<size_t>(next - place) >= length) {
+            print = print_of({next, length});
+            place = next;
+        }
+        for (; place < next; ++place)
+            print = print * factor + static_cast<unsigned char>(place[length]) -
+                    weight * static_cast<unsigned char>(*place);
+        return print;
+    }
+};
+
 // At each place the longest key that is there gives way to its value; what came in its place isn't looked at again.
 // False for an empty key.
 void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) {
@@ -278,25 +311,35 @@ void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) 
         }
         pairs = &by_text;
     }
+    vorn_array prints; // of the long keys, as keys of a table that holds nothing
+    vorn_hash_init(&prints, 0, nullptr);
     auto* has_length = static_cast<bool*>(_ecalloc(longest + 1, sizeof(bool)));
-    for (const vorn_hash_bucket& pair : vorn_each(pairs))
-        if (pair.key->len <= longest) has_length[pair.key->len] = true;
+    for (const vorn_hash_bucket& pair : vorn_each(pairs)) {
+        std::string_view key = vorn_view(pair.key);
+        if (key.size() > longest) continue;
+        has_length[key.size()] = true;
+        if (key.size() >= key_length::long_key) vorn_hash_index_add_empty_element(&prints, key_length::print_of(key));
+    }
     // The lengths that occur, the longest first, and a 0 behind them.
-    size_t* lengths = emalloc_array<size_t>(std::min<size_t>(longest, pairs->count) + 1);
-    size_t* behind = lengths;
+    key_length* lengths = emalloc_array<key_length>(std::min<size_t>(longest, pairs->count) + 1);
+    key_length* behind = lengths;
     for (size_t length = longest; length >= shortest; --length)
-        if (has_length[length]) *behind++ = length;
-    *behind = 0;
+        if (has_length[length]) *behind++ = key_length(length);
+    *behind = key_length(0);
     _efree(has_length);
+    auto find = [&](const char* place, key_length& key) -> vval* {
+        if (key.is_long() && !vorn_hash_index_exists(&prints, key.print_at(place))) return nullptr;
+        return vorn_hash_str_find(pairs, place, key.length);
+    };
 
     text_builder translated;
     bool has_changed = false;
     size_t done = 0;
     for (size_t at = 0; longest && at + shortest <= text.size();) {
         vval* value = nullptr;
-        const size_t* length = first_bytes.has(text[at]) ? lengths : behind;
-        for (; *length; ++length)
-            if (*length <= text.size() - at && (value = vorn_hash_str_find(pairs, text.data() + at, *length))) break;
+        key_length* key = first_bytes.has(text[at]) ? lengths : behind;
+        for (; key->length; ++key)
+            if (key->length <= text.size() - at && (value = find(text.data() + at, *key))) break;
         if (!value) {
             ++at;
             continue;
@@ -305,10 +348,11 @@ void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) 
         translated.append(text.substr(done, at - done));
         translated.append(vorn_view(replacement));
         vorn_string_release(replacement);
-        at = done = at + *length;
+        at = done = at + key->length;
         has_changed = true;
     }
     _efree(lengths);
+    vorn_hash_destroy(&prints);
     if (has_numbers) vorn_hash_destroy(&by_text);
     if (!has_changed) return result->set_string(vorn_string_copy(subject));
     translated.append(text.substr(done));
