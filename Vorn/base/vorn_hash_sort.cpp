@@ -3,6 +3,7 @@
 
 #include "vorn_errors.h"
 #include "vorn_hash.h"
+#include "vorn_marks.h"
 #include "vorn_operators.h"
 #include "vorn_platform.h"
 #include "vorn_sort.h"
@@ -79,12 +80,11 @@ static int compare_elements(vorn_array* a, vorn_array* b, vorn_value_compare_fun
 
 int vorn_hash_compare(vorn_array* a, vorn_array* b, vorn_value_compare_func compare, bool ordered) {
     if (a == b) return 0;
-    if (a->gc.has(GC_FLAG_PROTECTED) || vorn_stack_is_short())
+    if (vorn_is_marked(&a->gc) || vorn_stack_is_short())
         vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
-    if (a->is_immutable()) return compare_elements(a, b, compare, ordered);
-    a->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&a->gc);
     int result = compare_elements(a, b, compare, ordered);
-    a->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+    vorn_remove_mark(&a->gc);
     return result;
 }
 

@@ -74,7 +74,7 @@ inline constexpr uint32_t VVAL_COUNTED = 0x100;
 // Flags in the type word of a counted record; bits 0 to 3 are its tag.
 enum : uint32_t {
     GC_FLAG_COLLECTABLE = 0x10, // can be part of a cycle
-    GC_FLAG_PROTECTED = 0x20,   // is being walked
+    GC_FLAG_PROTECTED = 0x20,   // is being walked: see vorn_marks.h
     GC_FLAG_IMMUTABLE = 0x40,   // never changed, counted or freed through a cell
     GC_FLAG_PERSISTENT = 0x80,  // allocated by the C library
     GC_FLAG_PERMANENT = 0x100,  // strings: interned for the life of the process

@@ -1,5 +1,6 @@
 // What objects do by default when they are compared, converted, dumped, used as arrays, called or walked by the cycle
 // collector; and the table of all default handlers.
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -120,11 +121,11 @@ int vorn_std_compare_objects(vval* o1, vval* o2) {
     } else if (!a->ce->default_properties_count) {
         order = 0;
     } else {
-        if (a->gc.has(GC_FLAG_PROTECTED) || vorn_stack_is_short())
+        if (vorn_is_marked(&a->gc) || vorn_stack_is_short())
             vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
-        a->gc.type_word |= GC_FLAG_PROTECTED;
+        vorn_set_mark(&a->gc);
         order = compare_slots(a, b);
-        a->gc.type_word &= ~GC_FLAG_PROTECTED;
+        vorn_remove_mark(&a->gc);
     }
     vorn_release(&a->gc);
     vorn_release(&b->gc);

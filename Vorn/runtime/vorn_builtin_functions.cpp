@@ -1,6 +1,7 @@
 // The Core module: its table, and script functions about functions, constants, modules, resources and memory.
 #include "vorn_builtin_functions.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
@@ -167,12 +168,12 @@ constexpr int USER_MODULE = 0x7fffff; // module number of constants that scripts
 constexpr const char not_constant[] = "Constants may only evaluate to scalar values, arrays or resources";
 constexpr const char too_deep[] = "Constants cannot be nested that deep";
 
-// Why an array can't be a constant, or null. Script code can't run meanwhile, so that the marks are gone after it.
+// Why an array can't be a constant, or null.
 const char* why_not_constant(vorn_array* array) {
     if (array->is_immutable()) return nullptr;
-    if (array->gc.has(GC_FLAG_PROTECTED)) return "Constants cannot be recursive arrays";
+    if (vorn_is_marked(&array->gc)) return "Constants cannot be recursive arrays";
     if (vorn_stack_is_short()) return too_deep;
-    array->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&array->gc);
     const char* reason = nullptr;
     for (vorn_hash_bucket& element : vorn_each(array)) {
         vval* value = vval_deref(vval_follow(&element.val));
@@ -180,7 +181,7 @@ const char* why_not_constant(vorn_array* array) {
         else if (value->is_object()) reason = not_constant;
         if (reason) break;
     }
-    array->gc.type_word &= ~GC_FLAG_PROTECTED;
+    vorn_remove_mark(&array->gc);
     return reason;
 }
 

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "Vorn/base/vorn_alloc.h"
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
@@ -197,6 +198,7 @@ void _vorn_bailout(const char* file, uint32_t line) {
     vorn_signal_handler_left();
     vorn_destruction_reset();
     vorn_forget_holds();
+    vorn_clear_marks();
     gc_protect(true);
     executor_globals.current_execute_data = nullptr;
     executor_globals.error_handling = EH_NORMAL; // the call that wanted exceptions is over

@@ -1,6 +1,7 @@
 // Values as text for people: plainly, nested over many lines, or flat on one.
 #include "vorn.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_objects.h"
@@ -11,8 +12,8 @@ namespace {
 struct open_container {
     open_container* outer;
     vval value;
-    vorn_array* table;
-    uint32_t at; // the next bucket
+    vorn_array* table; // null: the object shows no elements
+    uint32_t at;       // the next bucket
     int indent;
     bool empty; // nothing written yet
 };
@@ -27,30 +28,25 @@ struct value_writer {
         std::memset(smart_str_extend(&out, static_cast<size_t>(count)), ' ', static_cast<size_t>(count));
     }
 
-    // Marks what is being written, so that it is recognised inside itself. Immutable arrays hold no references.
-    static vorn_refcounted* mark_of(const vval& value) {
-        return value.is_array() && value.arr->is_immutable() ? nullptr : value.counted;
-    }
-
     // The value is a counted copy and never a reference.
     void write(vval* value, int indent) {
         if (value->is_array()) {
             smart_str_append(&out, flat ? "Array (" : "Array\n");
-            if (!is_open(value)) return open(value, value->arr, indent, false);
+            if (open(value, indent)) return begin_elements(value->arr);
         } else if (value->is_object()) {
             vorn_object* object = value->obj;
             vorn_string* name = object->handlers->get_class_name(object);
             smart_str_append(&out, name);
             smart_str_append(&out, flat ? " Object (" : " Object\n");
             vorn_string_release(name);
-            if (!is_open(value)) {
+            if (open(value, indent)) {
                 int temporary = 0;
                 vorn_array* table = nullptr;
                 if (!flat && object->handlers->get_debug_info)
                     table = object->handlers->get_debug_info(value, &temporary);
                 else if (object->handlers->get_properties) table = object->handlers->get_properties(value);
-                if (table) return open(value, table, indent, temporary);
-                if (flat) smart_str_append(&out, ')');
+                if (table && !temporary && !table->is_immutable()) ++table->gc.refcount;
+                return table ? begin_elements(table) : close();
             }
         } else {
             vorn_string* text = vval_get_string(value);
@@ -60,32 +56,39 @@ struct value_writer {
         end_element();
     }
 
-    bool is_open(const vval* value) {
-        vorn_refcounted* mark = mark_of(*value);
-        if (!mark || !mark->has(GC_FLAG_PROTECTED)) return false;
-        smart_str_append(&out, " *RECURSION*");
+    // False when it is being written already.
+    bool open(const vval* value, int indent) {
+        if (vorn_is_shown(value->counted)) {
+            smart_str_append(&out, " *RECURSION*");
+            return false;
+        }
+        auto* container = emalloc<open_container>();
+        *container = {innermost, {}, nullptr, 0, indent, true};
+        vval_copy(&container->value, value);
+        vorn_set_mark(value->counted, true);
+        innermost = container;
         return true;
     }
 
-    void open(const vval* value, vorn_array* table, int indent, bool temporary) {
-        auto* container = emalloc<open_container>();
-        *container = {innermost, {}, table, 0, indent, true};
-        vval_copy(&container->value, value);
-        if (!temporary && value->is_object() && !table->is_immutable()) ++table->gc.refcount;
-        if (vorn_refcounted* mark = mark_of(*value)) mark->type_word |= GC_FLAG_PROTECTED;
-        innermost = container;
+    void begin_elements(vorn_array* table) {
+        innermost->table = table;
         if (flat) return;
-        blanks(indent);
+        blanks(innermost->indent);
         smart_str_append(&out, "(\n");
     }
 
     void close() {
         open_container* container = innermost;
-        if (!flat) blanks(container->indent);
-        smart_str_append(&out, flat ? ")" : ")\n");
+        vorn_array* table = container->table;
+        if (flat) {
+            smart_str_append(&out, ')');
+        } else if (table) {
+            blanks(container->indent);
+            smart_str_append(&out, ")\n");
+        }
         innermost = container->outer;
-        if (vorn_refcounted* mark = mark_of(container->value)) mark->type_word &= ~uint32_t{GC_FLAG_PROTECTED};
-        if (container->value.is_object() && !container->table->is_immutable()) vorn_release(&container->table->gc);
+        vorn_remove_mark(container->value.counted);
+        if (container->value.is_object() && table && !table->is_immutable()) vorn_release(&table->gc);
         vval_release(&container->value);
         efree_sized<sizeof(open_container)>(container);
         end_element();

@@ -1,6 +1,7 @@
 // Running frames: the executor's entry, interrupts, and the instructions that serve debuggers and ticks.
 #include "call.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_extensions.h"
@@ -60,6 +61,13 @@ static VORN_NOINLINE void execute_within_native_work(Frame* frame) {
     vorn_restore_error_handling(&before);
 }
 
+// Script code that runs in the middle of a walk may begin another one over the same values.
+static VORN_NOINLINE void execute_within_walk(Frame* frame) {
+    size_t interrupted = vorn_interrupt_walk();
+    execute_ex(frame);
+    vorn_continue_walk(interrupted);
+}
+
 extern "C" {
 
 void (*vorn_execute_ex)(vorn_execute_data* frame) = execute_ex;
@@ -75,6 +83,7 @@ void execute_ex(vorn_execute_data* frame) {
     if (VORN_UNLIKELY(vorn_stack_is_short())) vm_nested_too_deep();
     if (VORN_UNLIKELY(executor_globals.error_handling != EH_NORMAL || executor_globals.forced_scope))
         return execute_within_native_work(frame);
+    if (VORN_UNLIKELY(vorn_marks.count != vorn_marks.interrupted)) return execute_within_walk(frame);
     Next op = poll(frame, frame->opline);
 #if VM_TAIL_CALLS
     Handler(op->handler)(frame, op);

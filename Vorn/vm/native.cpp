@@ -1,6 +1,7 @@
 // Calls from native code.
 #include "call.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn_api.h"
@@ -97,6 +98,7 @@ void run_native(Frame* frame, vval* retval) {
     frame->prev_execute_data = caller;
     executor_globals.current_execute_data = frame;
     vorn_function* function = frame->func;
+    size_t interrupted = vorn_interrupt_walk();
     bool is_native = function->type == VORN_INTERNAL_FUNCTION; // closures and trampolines end with their call
     if (is_native) {
         if (vorn_execute_internal) vorn_execute_internal(frame, retval);
@@ -106,6 +108,7 @@ void run_native(Frame* frame, vval* retval) {
     } else {
         vorn_throw_error(nullptr, "Cannot call overloaded function for non-object");
     }
+    vorn_continue_walk(interrupted);
     executor_globals.current_execute_data = caller;
     release_args(frame);
     if (frame->has(FRAME_HOLDS)) vorn_release_holds(frame);

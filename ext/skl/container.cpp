@@ -1,5 +1,6 @@
 #include "container.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 
 int skl_count_by_override(const vorn_override& count_method, vorn_object* object, int64_t* count) {
@@ -12,13 +13,13 @@ int skl_count_by_override(const vorn_override& count_method, vorn_object* object
 
 int skl_compare_containers(vval* a, vval* b, vval (*content_of)(vorn_object*)) {
     if (a->obj->ce != b->obj->ce) return 1;
-    if (a->obj->gc.has(GC_FLAG_PROTECTED) || vorn_stack_is_short())
+    if (vorn_is_marked(&a->obj->gc) || vorn_stack_is_short())
         vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
     vval held[] = {skl_copy_of(*a), skl_copy_of(*b), content_of(a->obj), content_of(b->obj)};
     vorn_object* first = a->obj;
-    first->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&first->gc);
     int order = vorn_compare_arrays(&held[2], &held[3]);
-    first->gc.type_word &= ~GC_FLAG_PROTECTED;
+    vorn_remove_mark(&first->gc);
     if (order == 0) order = vorn_std_compare_objects(&held[0], &held[1]);
     for (vval& value : held) vval_release(&value);
     return order;

@@ -1,5 +1,6 @@
 #include "merge.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "elements.h"
 #include "ext/standard/standard.h"
@@ -20,14 +21,14 @@ void make_own(vval* cell) {
 void start_walk(vorn_array* array) {
     if (array->is_immutable()) return;
     ++array->gc.refcount;
-    array->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&array->gc);
 }
 void end_walk(vorn_array* array) {
     if (array->is_immutable()) return;
-    array->gc.type_word &= ~GC_FLAG_PROTECTED;
+    vorn_remove_mark(&array->gc);
     vorn_release(&array->gc);
 }
-bool is_walked(const vorn_array* array) { return array->gc.has(GC_FLAG_PROTECTED); }
+bool is_walked(const vorn_array* array) { return vorn_is_marked(&array->gc); }
 
 int answer(bool is_sound) {
     if (!is_sound) kiv_warn("recursion detected");

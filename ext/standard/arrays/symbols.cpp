@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/compiler/vorn_scan_strings.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -168,15 +169,14 @@ void add_variables(vorn_array* symbols, vorn_array* result, vval* names) {
     if (names->is_string()) return add_variable(symbols, result, names->str);
     if (!names->is_array()) return;
     vorn_array* list = names->arr;
-    bool is_guarded = !list->is_immutable();
-    if (is_guarded && list->gc.has(GC_FLAG_PROTECTED)) return kiv_warn("recursion detected");
+    if (vorn_is_marked(&list->gc)) return kiv_warn("recursion detected");
     kiv_check_nesting();
     vval held; // an error handler may drop it
     vval_copy(&held, names);
     vorn_snapshot_globals(&held);
-    if (is_guarded) list->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&list->gc);
     for (vorn_hash_bucket& name : vorn_each(held.arr)) add_variables(symbols, result, &name.val);
-    if (is_guarded) list->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+    vorn_remove_mark(&list->gc);
     vval_release(&held);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Vorn/base/vorn_convert.h"
 #include "Vorn/base/vorn_text_number.h"
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/objects/vorn_interfaces.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -310,21 +311,20 @@ template <bool want_key> void search(vorn_execute_data* frame, vval* return_valu
 } // namespace
 
 int64_t kiv_count_recursive(vorn_array* array) {
-    bool guarded = !array->is_immutable();
-    if (guarded && array->gc.has(GC_FLAG_PROTECTED)) {
+    if (vorn_is_marked(&array->gc)) {
         kiv_warn("recursion detected");
         return 0;
     }
     kiv_check_nesting();
     vval held = made(&vval::set_array, array); // an error handler may drop it
     vval_hold(&held);
-    if (guarded) array->gc.type_word |= GC_FLAG_PROTECTED;
+    vorn_set_mark(&array->gc);
     int64_t count = vorn_array_count(array);
     for (vorn_hash_bucket& element : vorn_each(array)) {
         const vval* value = vval_deref(&element.val);
         if (value->is_array()) count += kiv_count_recursive(value->arr);
     }
-    if (guarded) array->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+    vorn_remove_mark(&array->gc);
     vval_release(&held);
     return count;
 }

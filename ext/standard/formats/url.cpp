@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdlib>
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_api.h"
@@ -202,10 +203,10 @@ struct query_writer {
     smart_str name; // of the element being written, from the outermost key on
 
     void write_table(vorn_array* table, const vorn_object* object, string_view number_prefix, string_view suffix) {
-        if (table->gc.has(GC_FLAG_PROTECTED)) return; // it holds itself
+        if (vorn_is_marked(&table->gc)) return; // it holds itself
         if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
-        bool can_be_marked = !table->is_immutable();
-        if (can_be_marked) table->gc.type_word |= GC_FLAG_PROTECTED;
+        vorn_set_mark(&table->gc);
+        if (!table->is_immutable()) ++table->gc.refcount; // an object may replace its table when it is met again
         for (vorn_hash_bucket& element : vorn_each(table)) {
             vval* value = vval_deref(vval_follow(&element.val));
             if (value->is_undef() || value->is_null() || value->is_resource()) continue;
@@ -215,7 +216,8 @@ struct query_writer {
             write_value(value);
             name.s->len = outer;
         }
-        if (can_be_marked) table->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+        vorn_remove_mark(&table->gc);
+        if (!table->is_immutable()) vorn_release(&table->gc);
     }
 
     // False for a property that is out of reach.

@@ -1,6 +1,7 @@
 // serialize: values as text.
 #include "serialize.h"
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
@@ -138,14 +139,14 @@ struct serializer {
     void write_element(vval* value, const vval* container) {
         if (value->is_reference() && value->ref->gc.refcount == 1) value = &value->ref->val;
         vorn_array* array = value->is_array() && !value->arr->is_immutable() ? value->arr : nullptr;
-        if (array && (array->gc.has(GC_FLAG_PROTECTED) || (container->is_array() && container->arr == array)))
+        if (array && (vorn_is_marked(&array->gc) || (container->is_array() && container->arr == array)))
             return write_null();
         if (has_exception()) return;
         if (!array) return write(value);
         ++array->gc.refcount;
-        array->gc.type_word |= GC_FLAG_PROTECTED;
+        vorn_set_mark(&array->gc);
         write(value);
-        array->gc.type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+        vorn_remove_mark(&array->gc);
         vorn_release(&array->gc);
     }
 

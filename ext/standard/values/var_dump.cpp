@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Vorn/base/vorn_format.h"
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_list.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -19,7 +20,7 @@ struct open_container {
     vorn_array* table; // the elements shown, null if there are none
     uint32_t at;       // the next bucket
     int level;
-    vorn_refcounted* mark; // what is marked as being written, to be recognised inside itself; or null
+    vorn_refcounted* mark; // what is marked as being written, or null
 };
 
 // Walks a value however deep it is. Script code may run meanwhile: what is being walked is held.
@@ -47,14 +48,14 @@ struct nested_writer {
     }
 
     void set_mark(vorn_refcounted* record) {
-        record->type_word |= GC_FLAG_PROTECTED;
+        vorn_set_mark(record, true);
         innermost->mark = record;
     }
 
     void close() {
         open_container* container = innermost;
         innermost = container->outer;
-        if (container->mark) container->mark->type_word &= ~uint32_t{GC_FLAG_PROTECTED};
+        if (container->mark) vorn_remove_mark(container->mark);
         if (container->value.is_object() && container->table && !container->table->is_immutable())
             vorn_release(&container->table->gc);
         vval_release_nogc(&container->value); // only this writer's holder goes
@@ -71,8 +72,6 @@ struct nested_writer {
         return nullptr;
     }
 };
-
-bool is_marked(const vorn_refcounted* record) { return record->has(GC_FLAG_PROTECTED); }
 
 template <class Writer> void write_nested(Writer& writer, vval* value, int level) {
     writer.write(value, level);
@@ -143,10 +142,9 @@ struct dumper : nested_writer {
     }
 
     // The outermost array is shown once more inside itself.
-    static bool is_guarded(const vval* value, int level) {
-        return value->is_object() || (value->is_array() && !value->arr->is_immutable() && level > 1);
+    static bool is_open(const vval* value, int level) {
+        return (value->is_object() || (value->is_array() && level > 1)) && vorn_is_shown(value->counted);
     }
-    static bool is_open(const vval* value, int level) { return is_guarded(value, level) && is_marked(value->counted); }
 
     void write_string(const vval* value) {
         uint32_t holders = value->is_counted() ? value->str->gc.refcount : 1;
@@ -169,7 +167,7 @@ struct dumper : nested_writer {
         write_holders(value->is_counted() ? value->arr->gc.refcount : 1);
         smart_str_append(out, with_holders ? "{\n" : " {\n");
         open(value, level);
-        if (is_guarded(value, level)) set_mark(value->counted);
+        if (level > 1) set_mark(value->counted);
     }
 
     void write_object(const vval* value, int level, bool shared) {
@@ -273,10 +271,10 @@ struct exporter : nested_writer {
 
     // False when it is being written already.
     bool begin_container(const vval* value, vorn_array* table, int level) {
-        if (!table || table->is_immutable() || !is_marked(&table->gc)) {
+        if (!table || !vorn_is_shown(&table->gc)) {
             open(value, level);
             if (value->is_object()) set_table(table, false);
-            if (table && !table->is_immutable()) set_mark(&table->gc);
+            if (table) set_mark(&table->gc);
             if (level > 1) {
                 smart_str_append(out, '\n');
                 blanks(level - 1);
