@@ -62,7 +62,11 @@ int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_b
     });
     take_back(input.res);
     take_back(output.res);
-    if (!came_back) vorn_bailout();
+    if (!came_back) {
+        // The same might happen again at the request's end, where neither time nor attempts are limited.
+        if (kiv_had_fatal_error) object->set_undef();
+        vorn_bailout();
+    }
     if (result.is_missing) kiv_warn("failed to call filter function");
     auto status = static_cast<int>(result.take_integer());
     if (consumed) *consumed = static_cast<size_t>(std::max<int64_t>(vval_get_long(&count.ref->val), 0));
@@ -73,7 +77,7 @@ int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_b
 int kiv_user_filter_run(kiv_stream* stream, kiv_stream_filter* filter, kiv_stream_bucket_brigade* in,
                         kiv_stream_bucket_brigade* out, size_t* consumed, int flags) {
     vval* object = &filter->abstract;
-    if (kiv_had_fatal_error || !kiv_object_is_alive(object)) return PSFS_ERR_FATAL;
+    if (!object->is_object() || !kiv_object_is_alive(object)) return PSFS_ERR_FATAL;
 
     // When a stream goes with its last holder, its resource has ended before the closing call. The filter needs one to
     // make its last bucket, so it is lent another.
