@@ -269,7 +269,7 @@ void kiv_error_callback(int level, const char* filename, uint32_t lineno, const 
             vorn_set_memory_limit(static_cast<size_t>(core_globals.memory_limit));
             _efree(message);
             kiv_had_fatal_error = true;
-            vorn_objects_store_mark_destructed(&executor_globals.objects_store);
+            vorn_objects_store_drop_destructors(&executor_globals.objects_store);
             vorn_bailout();
         }
     }

@@ -271,6 +271,7 @@ int kiv_lint_script(vorn_file_handle* file) {
 void kiv_request_shutdown(void*) {
     const bool report_leaks = core_globals.report_memleaks;
     executor_globals.flags |= EXECUTOR_IN_SHUTDOWN;
+    core_globals.in_error_log = false; // an exit may have ended the page in the middle of a report
     executor_globals.current_execute_data = nullptr;
     kiv_deactivate_ticks();
     const bool with_modules = core_globals.modules_activated;

@@ -314,7 +314,7 @@ void generator_destroy_object(vorn_object* object) {
     leave_tree(generator);
     clear(&generator->values);
     Frame* frame = generator->execute_data;
-    bool has_finally = frame && frame->func->has(VORN_FN_HAS_FINALLY_BLOCK) && !compiler_globals.unclean_shutdown;
+    bool has_finally = frame && frame->func->has(VORN_FN_HAS_FINALLY_BLOCK);
     const vorn_try_catch_element* region = has_finally ? pending_finally(frame) : nullptr;
     if (region) release_unfinished(generator, frame, region->finally_op);
     generator->flags &= ~GEN_RUNNING;
@@ -607,7 +607,7 @@ void vorn_generator_close(vorn_generator* generator, bool finished) {
     vm_release_variables(frame);
     if (frame->has(FRAME_HAS_SYMBOL_TABLE)) vorn_clean_and_cache_symbol_table(frame->symbol_table);
     if (frame->has(FRAME_RELEASE_THIS)) vorn_release(&frame->This.obj->gc);
-    if (compiler_globals.unclean_shutdown) return; // what else it held can't be told any more
+    if (!finished && generator->flags & GEN_RUNNING) return; // what else it held can't be told any more
 
     if (frame->has(FRAME_EXTRA_ARGS))
         for (uint32_t k = 0; k < frame->num_args() - frame->func->op_array.arg_count; ++k)

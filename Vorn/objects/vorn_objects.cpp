@@ -5,6 +5,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "vorn_exceptions.h"
 #include "vorn_gc.h"
+#include "vorn_generators.h"
 
 namespace {
 
@@ -67,6 +68,13 @@ VORN_INLINE void destruct(vorn_object* object) {
     if (VORN_UNLIKELY(has_destructor) && !object->gc.has(OBJECT_DESTRUCTOR_CALLED)) call_destructor(object);
 }
 
+void mark_destructed(vorn_objects_store* store, const vorn_class_entry* spared) {
+    if (!store->object_buckets) return;
+    for (uint32_t handle = 1; handle < store->top; ++handle)
+        if (vorn_object* object = store->object_buckets[handle]; !is_dead(object) && object->ce != spared)
+            object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
+}
+
 } // namespace
 
 extern "C" {
@@ -123,12 +131,8 @@ void vorn_objects_store_call_destructors(vorn_objects_store* store) {
     }
 }
 
-void vorn_objects_store_mark_destructed(vorn_objects_store* store) {
-    if (!store->object_buckets) return;
-    for (uint32_t handle = 1; handle < store->top; ++handle)
-        if (vorn_object* object = store->object_buckets[handle]; !is_dead(object))
-            object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
-}
+void vorn_objects_store_mark_destructed(vorn_objects_store* store) { mark_destructed(store, nullptr); }
+void vorn_objects_store_drop_destructors(vorn_objects_store* store) { mark_destructed(store, vorn_ce_generator); }
 
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown) {
     vorn_objects_store_mark_destructed(store); // no script runs among objects that are half gone

@@ -236,6 +236,7 @@ void vorn_objects_store_put(vorn_object* object);
 void vorn_objects_store_del(vorn_object* object); // its count reached zero
 void vorn_objects_store_call_destructors(vorn_objects_store* store);
 void vorn_objects_store_mark_destructed(vorn_objects_store* store);
+void vorn_objects_store_drop_destructors(vorn_objects_store* store); // generators still reach their finally blocks
 void vorn_objects_store_free_object_storage(vorn_objects_store* store, bool fast_shutdown);
 
 // The magic methods that are running for a property.
@@ -254,6 +255,7 @@ bool vorn_lists_property(const vorn_object* object, const vorn_hash_bucket* elem
 
 // Returns the object's word of vorn_property_guard bits for the name. The class must have VORN_CLASS_USES_GUARDS.
 uint32_t* vorn_get_property_guard(vorn_object* object, vorn_string* name);
+void vorn_clear_property_guards(); // a fatal error has ended all magic methods
 
 // The first builds object->properties if there is none. The object owns the table.
 void rebuild_object_properties(vorn_object* object);

@@ -126,15 +126,20 @@ struct magic_access {
     vorn_string* name;
     uint32_t* guard; // stays in its place as long as a bit is set
     uint32_t bits;   // ours
+    magic_access* outer;
 };
 
-magic_access begin_magic(vorn_object* object, vorn_string* name, uint32_t* guard) {
+magic_access* innermost_access; // for a fatal error, which ends them all
+
+void begin_magic(magic_access& access, vorn_object* object, vorn_string* name, uint32_t* guard) {
     ++object->gc.refcount;
-    return {object, vorn_string_copy(name), guard, 0};
+    access = {object, vorn_string_copy(name), guard, 0, innermost_access};
+    innermost_access = &access;
 }
 
 void end_magic(const magic_access& access) {
     *access.guard &= ~access.bits;
+    innermost_access = access.outer;
     vorn_string_release(access.name);
     vorn_release(&access.object->gc);
 }
@@ -174,7 +179,8 @@ VORN_NOINLINE vval* read_missing(vorn_object* object, vorn_string* name, int mod
         bool gets = ce->magic_get && !(*guard & IN_GET);
         if (asks && *guard & IN_ISSET) asks = false;
         if (asks || gets) {
-            magic_access access = begin_magic(object, name, guard);
+            magic_access access;
+            begin_magic(access, object, name, guard);
             result->set_undef();
             if (asks) {
                 gets = ask_magic(access, IN_ISSET, ce->magic_isset) && gets;
@@ -230,7 +236,8 @@ void create(vorn_object* object, vorn_string* name, intptr_t place, vval* value)
 bool write_by_magic(vorn_object* object, vorn_string* name, vval* value) {
     uint32_t* guard = vorn_get_property_guard(object, name);
     if (*guard & IN_SET) return false;
-    magic_access access = begin_magic(object, name, guard);
+    magic_access access;
+    begin_magic(access, object, name, guard);
     vval ignored;
     call_magic(access, IN_SET, object->ce->magic_set, value, &ignored);
     vval_release(&ignored);
@@ -295,7 +302,8 @@ int has(vorn_object* object, vorn_string* name, int check, void** cache_slot) {
 
     uint32_t* guard = vorn_get_property_guard(object, name);
     if (*guard & IN_ISSET) return 0;
-    magic_access access = begin_magic(object, name, guard);
+    magic_access access;
+    begin_magic(access, object, name, guard);
     bool yes = ask_magic(access, IN_ISSET, ce->magic_isset);
     if (yes && check == NOT_EMPTY)
         yes = !executor_globals.exception && ce->magic_get && !(*guard & IN_GET) &&
@@ -323,7 +331,8 @@ void unset(vorn_object* object, vorn_string* name, void** cache_slot) {
     if (!ce->magic_unset) return;
     uint32_t* guard = vorn_get_property_guard(object, name);
     if (!(*guard & IN_UNSET)) {
-        magic_access access = begin_magic(object, name, guard);
+        magic_access access;
+        begin_magic(access, object, name, guard);
         vval ignored;
         call_magic(access, IN_UNSET, ce->magic_unset, nullptr, &ignored);
         vval_release(&ignored);
@@ -348,6 +357,11 @@ uint32_t* add_guard(vorn_array* table, vorn_string* name) {
 }
 
 } // namespace
+
+void vorn_clear_property_guards() {
+    for (; innermost_access; innermost_access = innermost_access->outer)
+        *innermost_access->guard &= ~innermost_access->bits;
+}
 
 extern "C" {
 

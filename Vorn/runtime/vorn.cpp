@@ -43,8 +43,12 @@ static std::string version_text;
 
 namespace {
 
+void set_error_reporting(const vorn_string* level) {
+    executor_globals.error_reporting = level ? std::atoi(level->bytes) : E_ALL & ~(E_NOTICE | E_STRICT | E_DEPRECATED);
+}
+
 VORN_INI_HANDLER(OnUpdateErrorReportingLevel) {
-    executor_globals.error_reporting = value ? std::atoi(value->bytes) : E_ALL & ~(E_NOTICE | E_STRICT | E_DEPRECATED);
+    set_error_reporting(value);
     return SUCCESS;
 }
 
@@ -232,6 +236,13 @@ void vorn_activate() {
     vorn_compiler_activate();
     vorn_executor_activate();
     vorn_scanner_activate();
+}
+
+void vorn_reset_error_reporting() {
+    const vorn_array* directives = executor_globals.ini_directives;
+    if (!directives) return;
+    if (auto* entry = vorn_hash_find_ptr<vorn_ini_entry>(directives, vorn_known(VORN_STR_ERROR_REPORTING)))
+        set_error_reporting(entry->value);
 }
 
 void vorn_call_destructors() { vorn_guard(vorn_call_shutdown_destructors); }

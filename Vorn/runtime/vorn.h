@@ -85,6 +85,9 @@ void vorn_activate();         // request start
 void vorn_call_destructors(); // request end, script code still runs
 void vorn_deactivate();       // request end
 
+// Reports what the directive "error_reporting" says again, whatever silence operators and native code have left.
+void vorn_reset_error_reporting();
+
 // These call the host's hooks, if it has them. The configured value is borrowed, or null.
 void vorn_message_dispatcher(int message, const void* data);
 vval* vorn_get_configuration_directive(vorn_string* name);

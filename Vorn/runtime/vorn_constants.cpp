@@ -4,6 +4,7 @@
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/base/vorn_operators.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "vorn_builtin_functions.h"
@@ -111,7 +112,9 @@ vval* read_class_constant(vorn_string* class_name, vorn_string* name, vorn_class
             return nullptr;
         }
         value->aux |= being_evaluated;
-        int result = vval_update_constant_ex(value, constant->ce);
+        int result = FAILURE;
+        vorn_undo_if_fatal([&] { result = vval_update_constant_ex(value, constant->ce); },
+                           [=] { value->aux &= ~being_evaluated; });
         value->aux &= ~being_evaluated;
         if (result != SUCCESS) return nullptr;
     }

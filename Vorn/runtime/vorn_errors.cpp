@@ -199,6 +199,8 @@ void _vorn_bailout(const char* file, uint32_t line) {
     vorn_destruction_reset();
     vorn_forget_holds();
     vorn_clear_marks();
+    vorn_clear_property_guards();
+    vorn_reset_error_reporting();
     gc_protect(true);
     executor_globals.current_execute_data = nullptr;
     executor_globals.error_handling = EH_NORMAL; // the call that wanted exceptions is over

@@ -1,6 +1,7 @@
 // Finding classes, with autoloading; class names and instanceof.
 #include "call.h"
 
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn.h"
@@ -47,7 +48,9 @@ vorn_class_entry* autoload(vorn_string* name, vorn_string* lower_name) {
     executor_globals.forced_scope = nullptr;
     vorn_exception_save();
     ++vorn_interruptions;
-    bool called = vorn_call_function(&call, &cache) == SUCCESS && !executor_globals.exception;
+    bool called = false;
+    vorn_undo_if_fatal([&] { called = vorn_call_function(&call, &cache) == SUCCESS && !executor_globals.exception; },
+                       [=] { vorn_hash_del(executor_globals.autoload_in_progress, lower_name); });
     --vorn_interruptions;
     vorn_exception_restore();
     executor_globals.forced_scope = scope;

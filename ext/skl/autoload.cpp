@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/call.h"
@@ -311,12 +312,15 @@ void fn_skl_autoload_call(vorn_execute_data* frame, vval* return_value) {
     vorn_class_entry* called_scope = vorn_get_called_scope(frame);
     vorn_string* lower_name = vorn_string_tolower(class_name->str);
     int32_t was_in_progress = std::exchange(skl_globals.autoload_in_progress, 1);
-    int64_t rank = INT64_MIN;
-    while (const skl_autoload_entry* entry = entry_after(rank)) {
-        rank = entry->rank;
-        call_loader(*entry, called_scope, *class_name);
-        if (executor_globals.exception || is_loaded(lower_name)) break;
-    }
+    auto call_loaders = [=] {
+        int64_t rank = INT64_MIN;
+        while (const skl_autoload_entry* entry = entry_after(rank)) {
+            rank = entry->rank;
+            call_loader(*entry, called_scope, *class_name);
+            if (executor_globals.exception || is_loaded(lower_name)) break;
+        }
+    };
+    vorn_undo_if_fatal(call_loaders, [] { skl_globals.autoload_in_progress = 0; });
     skl_globals.autoload_in_progress = was_in_progress;
     vorn_string_release(lower_name);
 }
