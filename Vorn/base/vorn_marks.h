@@ -1,5 +1,5 @@
-// Marks on the arrays and objects that a walk is inside of, so that it knows them when it meets them again in themselves.
-// They belong to that walk alone: script code that runs in the middle of it may walk the same values.
+// Marks on the arrays and objects that a walk is inside of, so that it knows them when it meets them again in
+// themselves. They belong to that walk alone: script code that runs in the middle of it may walk the same values.
 #pragma once
 
 #include <utility>
@@ -11,8 +11,8 @@ using vorn_mark = uintptr_t;
 inline constexpr vorn_mark MARK_BY_DUMP = 1;
 inline constexpr vorn_mark MARK_IS_SECOND = 2; // a walk that is interrupted has marked the record as well
 
-// Walks nest, so this is a stack. It lies in process memory: neither its growth nor the end of a walk's frames can leave
-// a mark that nobody knows of.
+// Walks nest, so this is a stack. It lies in process memory: neither its growth nor the end of a walk's frames can
+// leave a mark that nobody knows of.
 struct vorn_mark_list {
     vorn_mark* marks;
     size_t count;

@@ -1,8 +1,8 @@
 #include "walk.h"
 
 #include "Vorn/base/vorn_convert.h"
-#include "Vorn/base/vorn_text_number.h"
 #include "Vorn/base/vorn_marks.h"
+#include "Vorn/base/vorn_text_number.h"
 #include "Vorn/objects/vorn_interfaces.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
