@@ -66,9 +66,11 @@ register_shutdown_function(function () {
     foreach ($names as $key => $number) $wrong += $key !== "n$number" || $names[$key] !== $number;
     echo " wrong: $wrong";
 });
-ini_set('memory_limit', memory_get_usage(true));
+function leave($bytes) { ini_set('memory_limit', memory_get_usage(true) + $bytes); }
+leave(0);
 END
-for call in 'asort($list)' 'ksort($list)' 'sort($names)' 'shuffle($names)'; do
+for call in 'asort($list)' 'ksort($list)' 'sort($names)' 'shuffle($names)' \
+    'leave(11000000); array_multisort($list, $names)'; do # there is room for one of the two
     { cat order.kiv; echo "$call;"; } >end.kiv
     expect 255 '*Allowed memory size* wrong: 0' kiv end.kiv
 done
