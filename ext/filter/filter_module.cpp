@@ -53,6 +53,7 @@ vval* raw_array(int index) {
 void register_twice(int index, const char* name, std::string_view text, vval* filtered) {
     vval* host = &core_globals.http_globals[index];
     uint32_t before = host->is_array() ? host->arr->count : 0;
+    if (!before) vorn_store(&filter_globals.raw[index], {}); // the host may read a source a second time
     kiv_register_variable_ex(name, filtered, host);
     // What the host doesn't take stays out of the raw copy as well: a second cookie of a name, and a client's proxy.
     bool is_path = std::strchr(name + std::strcspn(name, "["), ']');
