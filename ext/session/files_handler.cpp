@@ -74,6 +74,14 @@ bool has_trusted_owner(int descriptor) {
            (st.st_uid == 0 || st.st_uid == getuid() || st.st_uid == geteuid() || getuid() == 0);
 }
 
+// Waits for the lock. False when the file has been deleted meanwhile: the session that was in it is over.
+bool lock_existing(int descriptor) {
+    while (flock(descriptor, LOCK_EX) != 0 && errno == EINTR) {
+    }
+    struct stat st;
+    return fstat(descriptor, &st) != 0 || st.st_nlink > 0;
+}
+
 // Opens and locks the id's file. False after a warning, when the data may be gone.
 bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     if (!data) return false;
@@ -92,19 +100,20 @@ bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     }
     data->last_key = _estrdup(id->bytes);
     data->file_size = unknown_size;
-    data->descriptor = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, data->mode);
-    if (data->descriptor < 0) {
-        kiv_warn("open(%s, O_RDWR) failed: %s (%d)", path, std::strerror(errno), errno);
-        return false;
+    for (;;) {
+        data->descriptor = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, data->mode);
+        if (data->descriptor < 0) {
+            kiv_warn("open(%s, O_RDWR) failed: %s (%d)", path, std::strerror(errno), errno);
+            return false;
+        }
+        if (!has_trusted_owner(data->descriptor)) {
+            data->close_file();
+            kiv_warn("Session data file is not created by your uid");
+            return false;
+        }
+        if (lock_existing(data->descriptor)) return true;
+        close(std::exchange(data->descriptor, -1));
     }
-    if (!has_trusted_owner(data->descriptor)) {
-        data->close_file();
-        kiv_warn("Session data file is not created by your uid");
-        return false;
-    }
-    while (flock(data->descriptor, LOCK_EX) != 0 && errno == EINTR) {
-    }
-    return true;
 }
 
 // The save path is DIRECTORY, DEPTH;DIRECTORY or DEPTH;MODE;DIRECTORY. False after a warning.
@@ -218,6 +227,19 @@ int destroy_file(void** handler_data, vorn_string* id) {
     return is_gone ? SUCCESS : FAILURE;
 }
 
+// Deletes a file that nobody has changed for so long. One that is locked belongs to a session that is open; whoever
+// opens it now waits for the lock, and then finds it deleted.
+bool remove_expired(int folder, const char* name, int64_t now, int64_t max_lifetime) {
+    struct stat st;
+    if (fstatat(folder, name, &st, 0) != 0 || now - st.st_mtime <= max_lifetime) return false;
+    const int descriptor = openat(folder, name, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    const bool is_in_use = descriptor >= 0 && ((flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) ||
+                                               (fstat(descriptor, &st) == 0 && now - st.st_mtime <= max_lifetime));
+    const bool is_removed = !is_in_use && unlinkat(folder, name, 0) == 0;
+    if (descriptor >= 0) close(descriptor);
+    return is_removed;
+}
+
 int64_t ks_files_cleanup_dir(const char* directory, int64_t max_lifetime) {
     DIR* folder = opendir(directory);
     if (!folder) {
@@ -227,12 +249,9 @@ int64_t ks_files_cleanup_dir(const char* directory, int64_t max_lifetime) {
     }
     const int64_t now = kiv_time();
     int64_t removed = 0;
-    while (const dirent* entry = readdir(folder)) {
-        struct stat st;
-        if (string_view{entry->d_name}.starts_with(file_prefix) && fstatat(dirfd(folder), entry->d_name, &st, 0) == 0 &&
-            now - st.st_mtime > max_lifetime)
-            removed += unlinkat(dirfd(folder), entry->d_name, 0) == 0;
-    }
+    while (const dirent* entry = readdir(folder))
+        if (string_view{entry->d_name}.starts_with(file_prefix))
+            removed += remove_expired(dirfd(folder), entry->d_name, now, max_lifetime);
     closedir(folder);
     return removed;
 }
