@@ -1,4 +1,5 @@
 // The life of a session: it is opened and read, used by the script, written and closed.
+#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/numbers/random.h"
 #include "main/kiv_from_above.h"
@@ -71,23 +72,28 @@ bool is_unchanged(const vorn_string* text) {
            g.handler->update_timestamp && g.handler->update_timestamp != kiv_session_update_timestamp;
 }
 
-// When the variables can't be encoded, what is stored stays as it is.
-void write_session() {
+// False when they could not be stored. When they can't even be encoded, what is stored stays as it is.
+bool write_session() {
     int result = FAILURE;
     if (ks_handler_is_open()) {
         vorn_string* text = ks_encode_vars();
-        if (!text || !ks_is_active()) return vorn_string_release_maybe(text);
+        if (!text) return false;
+        if (!ks_is_active()) { // script code has ended the session meanwhile
+            vorn_string_release(text);
+            return true;
+        }
         result = ks_call_for_id(is_unchanged(text) ? &ks_module::update_timestamp : &ks_module::write, text,
                                 g.gc_maxlifetime);
         vorn_string_release(text);
     }
-    if (result == SUCCESS || executor_globals.exception) return;
+    if (result == SUCCESS || executor_globals.exception) return result == SUCCESS;
     if (g.user_handler_open)
         kiv_warn("Failed to write session data using user defined save handler. (session.save_path: %s)", g.save_path);
     else
         kiv_warn("Failed to write session data (%s). Please verify that the current setting of session.save_path is "
                  "correct (%s)",
                  g.handler->name, g.save_path);
+    return false;
 }
 
 void empty_variables() {
@@ -133,14 +139,18 @@ void fn_session_start(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-// The functions that are false without an active session, and else true whatever comes of their work.
-template <auto work> void fn_on_active_session(vorn_execute_data* frame, vval* return_value) {
-    if (!read_args(frame)) return;
-    return_value->set_bool(ks_is_active());
-    if (ks_is_active()) work();
+// The functions that are false without an active session, and when their work fails.
+template <bool work()> void fn_on_active_session(vorn_execute_data* frame, vval* return_value) {
+    if (read_args(frame)) return_value->set_bool(ks_is_active() && work());
 }
 
-void write_and_close() { kiv_session_flush(true); }
+bool write_and_close() { return kiv_session_flush(true) == SUCCESS; }
+bool abort_session() { return ks_close_without_write() == SUCCESS; }
+bool read_again() { return ks_open_and_read() == SUCCESS && ks_is_active(); }
+bool unset_variables() {
+    empty_variables();
+    return true;
+}
 
 void fn_session_status(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_long(g.status);
@@ -193,7 +203,11 @@ int ks_open_with(const ks_module* handler, const char* save_path, const char* se
 }
 
 void ks_close_handler() {
-    if (ks_handler_is_open() && g.handler == &ks_user_module) ks_user_module.close(&g.handler_data);
+    if (ks_handler_is_open() && g.handler == &ks_user_module) {
+        vorn_object* exception = std::exchange(executor_globals.exception, nullptr); // no script code runs with one
+        ks_user_module.close(&g.handler_data);
+        vorn_exception_resume(exception);
+    }
     close_native_handler();
 }
 
@@ -225,7 +239,8 @@ int ks_open_and_read() {
     ks_maybe_collect(false);
     vorn_string_release_maybe(std::exchange(g.read_data, text && g.lazy_write ? vorn_string_copy(text) : nullptr));
     if (text) {
-        ks_decode_vars(text);
+        if (!g.upload_progress) ks_decode_vars(text);
+        else if (!ks_decode_own_text(text)) ks_close_without_write();
         vorn_string_release(text);
     }
     g.may_be_written = true;
@@ -278,10 +293,10 @@ int kiv_session_start() {
 
 int kiv_session_flush(int write) {
     if (!ks_is_active()) return FAILURE;
-    if (write && g.may_be_written && ks_session_variables()) write_session();
+    const bool is_stored = !write || !g.may_be_written || !ks_session_variables() || write_session();
     ks_close_handler();
     g.status = KIV_SESSION_NONE;
-    return SUCCESS;
+    return is_stored ? SUCCESS : FAILURE;
 }
 
 int kiv_session_destroy() {
@@ -301,12 +316,12 @@ int kiv_session_update_timestamp(void**, vorn_string*, vorn_string*, int64_t) { 
 extern const vorn_function_entry ks_life_cycle_functions[] = {
     function<"session_start($options=)">(fn_session_start),
     function<"session_destroy()">(fn_session_destroy),
-    function<"session_unset()">(fn_on_active_session<empty_variables>),
+    function<"session_unset()">(fn_on_active_session<unset_variables>),
     function<"session_gc()">(fn_session_gc),
     function<"session_write_close()">(fn_on_active_session<write_and_close>),
     function<"session_commit()">(fn_on_active_session<write_and_close>),
-    function<"session_abort()">(fn_on_active_session<ks_close_without_write>),
-    function<"session_reset()">(fn_on_active_session<ks_open_and_read>),
+    function<"session_abort()">(fn_on_active_session<abort_session>),
+    function<"session_reset()">(fn_on_active_session<read_again>),
     function<"session_status()">(fn_session_status),
     function_table_end,
 };

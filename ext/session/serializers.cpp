@@ -3,6 +3,7 @@
 //   kiv_binary      a byte with the name's length, the name and the value for each variable
 //   kiv_serialize   the whole array as one value
 // Values are written as serialize() does, in one state, so that variables can share objects and references.
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/values/serialize.h"
@@ -217,17 +218,50 @@ vorn_string* ks_encode_vars() {
     return text;
 }
 
+// Whether the text was read; if not, whether it is damaged. Else an exception, a missing class or the depth of the
+// stack were in the way.
+static bool decode(const vorn_string* text, bool* is_damaged) {
+    return apart_from_other_texts([=] {
+        kiv_unserialize_data* state = kiv_var_unserialize_init(); // the decoder continues it
+        const bool is_read = ks_globals.serializer->decode(text->bytes, text->len) == SUCCESS;
+        *is_damaged = !is_read && !executor_globals.exception && !kiv_var_unserialize_may_succeed_later(state);
+        kiv_var_unserialize_destroy(state);
+        return is_read;
+    });
+}
+
 int ks_decode_vars(vorn_string* text) {
     if (!ks_globals.serializer) {
         kiv_warn("Unknown session.serialize_handler. Failed to decode session object");
         return FAILURE;
     }
-    if (apart_from_other_texts([text] { return ks_globals.serializer->decode(text->bytes, text->len); }) == SUCCESS)
-        return SUCCESS;
-    kiv_session_destroy();
+    bool is_damaged;
+    if (decode(text, &is_damaged)) return SUCCESS;
+    if (is_damaged) kiv_session_destroy();
+    else ks_close_without_write();
     ks_reset_session_array();
-    kiv_warn("Failed to decode session object. Session has been destroyed");
+    if (!executor_globals.exception)
+        kiv_warn("Failed to decode session object. Session has been %s", is_damaged ? "destroyed" : "closed");
     return FAILURE;
+}
+
+bool ks_decode_own_text(const vorn_string* text) {
+    if (!ks_globals.serializer) return false;
+    const int reported = executor_globals.error_reporting;
+    const auto report_again = [=] { executor_globals.error_reporting = reported; };
+    bool is_own = false;
+    executor_globals.error_reporting &= ~(E_WARNING | E_NOTICE);
+    vorn_undo_if_fatal(
+        [&] {
+            bool is_damaged;
+            if (!decode(text, &is_damaged)) return;
+            vorn_string* again = ks_encode_vars();
+            is_own = !text->len || (again && vorn_string_equals(again, text));
+            vorn_string_release_maybe(again);
+        },
+        report_again);
+    report_again();
+    return is_own;
 }
 
 vval* kiv_get_session_var(vorn_string* name) {

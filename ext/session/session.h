@@ -46,8 +46,12 @@ void ks_reset_session_array();
 // The caller owns the text, which is empty when there is nothing to store. Null when the variables can't be written,
 // after a warning or with an exception pending: what is stored must stay then.
 vorn_string* ks_encode_vars();
-// A text that can't be read destroys the session.
+// A text that is damaged destroys the session. When it can't be read for another reason, such as an exception or a
+// missing class, the session is closed and what is stored stays.
 int ks_decode_vars(vorn_string* text);
+// For use before the script runs, which may have classes and a save handler that the text needs. False when writing the
+// variables again would change what is stored.
+bool ks_decode_own_text(const vorn_string* text);
 
 // Looks for the id in the request, unless there is one.
 void ks_find_id();

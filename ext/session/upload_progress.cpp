@@ -59,11 +59,12 @@ void read_field(ks_upload_progress* upload, const kiv_upload_form_data& field) {
     if (upload->id && !ks_id_is_harmless(upload->id)) set_id(upload, nullptr);
 }
 
-// Opens the session, lets the step change its variables, and writes it. The session is locked only meanwhile, and its
-// array is dropped so that the progress array has no other holder when it changes next.
+// Opens the session, lets the step change its variables, and writes it, unless that would change more than the step
+// does. The session is locked only meanwhile, and its array is dropped so that the progress array has no other holder
+// when it changes next.
 template <class Step> void change_session(ks_upload_progress* upload, Step step) {
     if (!g.id) ks_set_id(vorn_string_copy(upload->id));
-    if (ks_open_and_read() == SUCCESS)
+    if (ks_open_and_read() == SUCCESS && ks_is_active())
         if (vval* variables = ks_session_variables()) {
             vval_separate(variables);
             step(variables->arr);

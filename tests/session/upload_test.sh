@@ -50,6 +50,17 @@ expect 0 "anna: two * done, small file 6 error 0 done upload error 0" \
     send -b KIVSESSID=up -F KIVSESSID=other -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small
 expect 0 sess_up ls store
 
+# What needs a class or a save handler of the script is left alone, and it loses nothing.
+touch www/other.kiv
+basket='b|C:6:"Basket":40:{x:i:0;a:1:{i:0;O:4:"Item":0:{}};m:a:0:{}}'
+for text in "$basket" "${basket}last|r:4;" 'encrypted' 'a|s:9:"'; do
+    echo -n "$text" >store/sess_up
+    curl -s --max-time 60 -b KIVSESSID=up -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small "$site/other.kiv"
+    progress='upload_progress_two|*'
+    [[ $text == "$basket" ]] || progress=
+    expect 0 "$text$progress" cat store/sess_up
+done
+
 # The cookies are parsed once, however often the form names its progress: it costs hardly more than one with other names.
 cookies=$(printf "c%d$(printf '[]%.0s' {1..60})=1; " {1..60})
 echo '<?kiv $used = getrusage(); echo "\n", $used["ru_utime.tv_sec"] * 1000 + intdiv($used["ru_utime.tv_usec"], 1000);' >cost.kiv

@@ -136,8 +136,13 @@ struct serializer {
         vorn_string_release(digits);
     }
 
+    // A reference that nobody shares is no reference any more.
+    static vval* unshared(vval* value) {
+        return value->is_reference() && value->ref->gc.refcount == 1 ? &value->ref->val : value;
+    }
+
     void write_element(vval* value, const vval* container) {
-        if (value->is_reference() && value->ref->gc.refcount == 1) value = &value->ref->val;
+        value = unshared(value);
         vorn_array* array = value->is_array() && !value->arr->is_immutable() ? value->arr : nullptr;
         if (array && (vorn_is_marked(&array->gc) || (container->is_array() && container->arr == array)))
             return write_null();
@@ -276,7 +281,7 @@ struct serializer {
         vval* value = vorn_hash_find_ind(properties, key);
         if (value) {
             write_string(vorn_view(key));
-            if (!has_exception()) write(value);
+            if (!has_exception()) write(unshared(value));
         }
         vorn_string_release(key);
         return value;
@@ -323,7 +328,7 @@ vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* st
 
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state) {
     const size_t length = smart_str_length(builder);
-    if (!has_exception()) serializer{builder, *state}.write(value);
+    if (!has_exception()) serializer{builder, *state}.write(serializer::unshared(value));
     if ((*state)->is_too_deep && builder->s) builder->s->len = length;
     smart_str_0(builder);
 }

@@ -34,6 +34,9 @@ int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned c
 // Whether it failed because values are nested too deeply for the stack. Then all that is read with this state fails,
 // and closing it warns.
 bool kiv_var_unserialize_is_too_deep(const kiv_unserialize_data* state);
+// Whether it failed for a reason that lies outside the text: that one, or a reference into what a class has written
+// that isn't known now.
+bool kiv_var_unserialize_may_succeed_later(const kiv_unserialize_data* state);
 
 // Returns a cell that the state owns and releases, or null when there is no state.
 vval* var_tmp_var(kiv_unserialize_data** state);

@@ -57,6 +57,7 @@ struct kiv_unserialize_data {
     decltype(kiv_basic_globals::unserialize) outer;
     bool failed; // so nobody may hold what was read
     bool is_too_deep;
+    bool needs_class; // for what a reference leads to
 };
 
 namespace {
@@ -337,7 +338,9 @@ struct reader {
     VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
         size_t number;
         if (!match_back_reference(&number) || !number || number > state->place_count) return false;
-        vval *found = state->places[number - 1].find(), value;
+        const place& there = state->places[number - 1];
+        vval *found = there.find(), value;
+        state->needs_class |= !there.container && !there.cell; // see keep_unread
         if (!found || found == where.find()) return false;
         if (shares) {
             vval_make_reference(found);
@@ -731,6 +734,9 @@ void kiv_var_unserialize_destroy(kiv_unserialize_data* state) {
 }
 
 bool kiv_var_unserialize_is_too_deep(const kiv_unserialize_data* state) { return state->is_too_deep; }
+bool kiv_var_unserialize_may_succeed_later(const kiv_unserialize_data* state) {
+    return state->is_too_deep || state->needs_class;
+}
 
 int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned char* end,
                         kiv_unserialize_data** state) {
