@@ -11,6 +11,7 @@
 
 extern "C" {
 kiv_output_globals output_globals;
+void (*kiv_output_encoder)(const char* bytes, size_t length);
 }
 
 namespace {
@@ -195,13 +196,18 @@ void kiv_output_ensure_headers() {
     if (!kiv_header()) output_globals.flags |= KIV_OUT_MUTED;
 }
 
-VORN_INLINE void transmit(const kiv_output_buffer& bytes) {
-    if (!bytes.used) return;
+VORN_INLINE void send(const char* bytes, size_t length) {
     if (!zovu_globals.headers_sent) kiv_output_ensure_headers();
-    if (output_globals.flags & KIV_OUT_MUTED) return;
-    zovu_module_record.ub_write(bytes.data, bytes.used);
+    if (!length || output_globals.flags & KIV_OUT_MUTED) return;
+    zovu_module_record.ub_write(bytes, length);
     if (output_globals.flags & KIV_OUT_IMPLICIT_FLUSH) zovu_flush();
     output_globals.flags |= KIV_OUT_TRANSMITTED;
+}
+
+VORN_INLINE void transmit(const kiv_output_buffer& bytes) {
+    if (!bytes.used) return;
+    if (kiv_output_encoder) kiv_output_encoder(bytes.data, bytes.used);
+    else send(bytes.data, bytes.used);
 }
 
 // False when nothing is left for the buffers below.
@@ -355,6 +361,7 @@ void kiv_output_shutdown() {
 
 int kiv_output_activate() {
     output_globals = {};
+    kiv_output_encoder = nullptr;
     vorn_stack_init(&output_globals.handlers, sizeof(kiv_output_handler*));
     output_globals.flags = KIV_OUT_LIVE;
     return SUCCESS;
@@ -366,6 +373,7 @@ void kiv_output_deactivate() {
     output_globals.flags &= ~KIV_OUT_LIVE;
     free_buffers();
     vorn_stack_destroy(&output_globals.handlers);
+    if (kiv_output_encoder) kiv_output_encoder(nullptr, 0);
 }
 
 void kiv_output_register_constants() {
@@ -400,6 +408,8 @@ size_t kiv_output_write_unbuffered(const char* bytes, size_t length) {
     return output_globals.flags & KIV_OUT_LIVE ? zovu_module_record.ub_write(bytes, length)
                                                : kiv_output_direct_writer(bytes, length);
 }
+
+void kiv_output_send(const char* bytes, size_t length) { send(bytes, length); }
 
 size_t kiv_printf(const char* format, ...) {
     va_list arguments;

@@ -94,6 +94,10 @@ extern "C" {
 extern kiv_output_globals output_globals;
 extern size_t (*kiv_output_direct_writer)(const char* bytes, size_t length);
 
+// What has passed all buffers goes to this function, when a module has set one for the request. It sends that in its
+// own form with kiv_output_send, and whatever is still missing when it gets null at the request's end.
+extern void (*kiv_output_encoder)(const char* bytes, size_t length);
+
 // The host calls these as the process and each request start and end.
 void kiv_output_startup();
 void kiv_output_shutdown();
@@ -105,6 +109,9 @@ void kiv_output_register_constants();
 // taken, which does not say that the client got them. If the client has gone, the script may be ended by a long jump.
 size_t kiv_output_write(const char* bytes, size_t length);
 size_t kiv_output_write_unbuffered(const char* bytes, size_t length);
+
+// Sends a part of the body to the server as it is. The headers go first, also when there are no bytes.
+void kiv_output_send(const char* bytes, size_t length);
 size_t kiv_printf(const char* format, ...) VORN_PRINTF(1, 2);
 
 // These make a handler and put its buffer on the stack; the callable and the name stay the caller's. A chunk size of 0

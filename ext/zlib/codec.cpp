@@ -39,7 +39,8 @@ int zlib_codec::run(std::string_view& input, int flush, smart_str* output, size_
     if (state == IDLE) return Z_STREAM_ERROR;
     // The first room holds all that deflating can give, since the length of stored blocks depends on it.
     size_t room = input.size() + input.size() / 64 + 256;
-    for (;; room = smart_str_length(output) / 4 + 8192) {
+    // At the beginning of a block inflating may stop once before it takes anything.
+    for (bool was_stuck = false, is_stuck;; was_stuck = is_stuck, room = smart_str_length(output) / 4 + 8192) {
         size_t piece = std::min(input.size(), largest_piece);
         room = std::min({room - 1, largest_piece, limit - smart_str_length(output)}) + 1;
         stream.next_out = reinterpret_cast<Bytef*>(smart_str_extend(output, room));
@@ -51,6 +52,7 @@ int zlib_codec::run(std::string_view& input, int flush, smart_str* output, size_
         output->s->len -= stream.avail_out;
         if (output->s->len > limit) return Z_MEM_ERROR;
         if (status == Z_STREAM_END || zlib_is_error(status)) return status;
-        if (stream.avail_out && (input.empty() || status == Z_BUF_ERROR)) return status;
+        is_stuck = status == Z_BUF_ERROR;
+        if (stream.avail_out && (input.empty() || (is_stuck && was_stuck))) return status;
     }
 }

@@ -1,4 +1,9 @@
 // Compressed pages: the directive zlib.output_compression, and ob_gzhandler as an output handler and as a function.
+#include <climits>
+#include <optional>
+#include <string>
+#include <utility>
+
 #include "Vorn/runtime/vorn_ini.h"
 #include "main/kiv.h"
 #include "main/kiv_output.h"
@@ -16,11 +21,29 @@ struct kiv_zlib_globals {
     int64_t output_compression_default; // the directive: 0 off, 1 on, else the size of a chunk
     int64_t output_compression;         // the size of a chunk in this request; 0 while it is switched off
     int64_t output_compression_level;
-    char* output_handler; // the name of a script's handler that runs before compression
-    zlib_codec ob_gzhandler_codec;
+    char* output_handler;    // the name of a script's handler that runs before compression
+    int first_level;         // that a script's own buffers can have
     bool handler_registered; // a compressing handler was made in this request
     int compression_coding;  // what the client accepts; 0 when it accepts none, or nobody has asked yet
 } zlib_globals;
+
+enum body_way {
+    UNDECIDED,
+    AS_IT_COMES,
+    GIVEN,      // it begins with compressed bytes that a script has got
+    COMPRESSED, // here
+};
+
+// The page's body on its way from the buffers to the server. From its first compressed byte on, everything belongs to
+// one stream, which the request's end completes.
+struct {
+    body_way way;
+    zlib_codec codec{.persistent = true}; // the memory limit must not strike in the middle of a stream
+    bool is_wanted;                       // a buffer has let its text through to be compressed here
+    bool was_given;                       // a script has got compressed bytes, which may come by here
+    std::string given_end;                // of what the script has got; empty: that goes on
+    size_t under_way;                     // how much of it hasn't come by
+} page;
 
 int kiv_zlib_output_encoding() {
     constexpr string_view name = "HTTP_ACCEPT_ENCODING";
@@ -36,67 +59,168 @@ void add_header(string_view line, bool replace) {
     zovu_add_header_ex(const_cast<char*>(line.data()), line.size(), true, replace);
 }
 void add_vary_header() { add_header("Vary: Accept-Encoding", false); }
-void announce_coding() {
-    bool is_gzip = zlib_globals.compression_coding == ZLIB_ENCODING_GZIP;
-    add_header(is_gzip ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
-    add_vary_header();
+
+int begin_page() {
+    return page.codec.begin_deflating(zlib_globals.output_compression_level, zlib_globals.compression_coding);
 }
 
-// One call of a handler. Whatever comes in leaves whole, so that the client can show it.
-bool compress_step(zlib_codec& codec, int operation, string_view input, smart_str* output) {
-    bool is_final = operation & KIV_OUTPUT_HANDLER_FINAL, discards = operation & KIV_OUTPUT_HANDLER_CLEAN;
-    int status = Z_OK;
-    if (discards ? !is_final : operation & KIV_OUTPUT_HANDLER_START)
-        status = codec.begin_deflating(zlib_globals.output_compression_level, zlib_globals.compression_coding);
-    if (!discards) {
-        int flush = is_final ? Z_FINISH : operation & KIV_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
-        status = codec.run(input, flush, output);
+std::optional<string_view> response_header(string_view name) {
+    for (const vorn_llist_element* e = zovu_globals.zovu_headers.headers.head; e; e = e->next) {
+        const auto* header = reinterpret_cast<const zovu_header*>(e->data);
+        string_view value{header->header, header->header_len};
+        if (!vorn_starts_with_ci(value, name) || value.substr(name.size(), 1) != ":") continue;
+        value.remove_prefix(std::min(value.find_first_not_of(' ', name.size() + 1), value.size()));
+        return value;
     }
-    if (is_final || zlib_is_error(status)) codec.end();
-    return !zlib_is_error(status);
+    return std::nullopt;
 }
 
-struct page_compressor {
-    zlib_codec codec;
-    bool is_announced; // the headers say that the page is compressed, so there is no way back
-};
+bool is_compressed(string_view text, int coding) {
+    const string_view start = text.substr(0, 2);
+    if (coding == ZLIB_ENCODING_GZIP) return start == "\x1F\x8B";
+    auto byte = [=](size_t i) { return static_cast<unsigned char>(start[i]); };
+    return start.size() == 2 && (byte(0) & 15) == Z_DEFLATED && (byte(0) << 8 | byte(1)) % 31 == 0;
+}
 
-// When it fails, the output layer passes this input and all further ones on as they are.
-int kiv_zlib_output_handler(void** opaque, kiv_output_context* context) {
-    auto& page = *static_cast<page_compressor*>(*opaque);
-    if (!kiv_zlib_output_encoding()) {
-        constexpr int discarded_whole = KIV_OUTPUT_HANDLER_START | KIV_OUTPUT_HANDLER_CLEAN | KIV_OUTPUT_HANDLER_FINAL;
-        if (context->op & KIV_OUTPUT_HANDLER_START && context->op != discarded_whole && !zovu_globals.headers_sent)
-            add_vary_header();
-        return FAILURE;
+// A script may name the coding and still leave the work to the buffer, so the first bytes tell.
+bool is_encoded(string_view text) {
+    const auto coding = response_header("Content-Encoding");
+    if (!coding) return false;
+    if (vorn_equals_ci(*coding, "gzip")) return is_compressed(text, ZLIB_ENCODING_GZIP);
+    return !vorn_equals_ci(*coding, "deflate") || is_compressed(text, ZLIB_ENCODING_DEFLATE);
+}
+
+// The first bytes decide, before the headers leave.
+body_way way_for(string_view text) {
+    if (zovu_globals.headers_sent) return AS_IT_COMES;
+    const int coding = zlib_globals.compression_coding;
+    const bool has_length = response_header("Content-Length").has_value();
+    const bool is_given = page.was_given && is_compressed(text, coding);
+    if (!is_given &&
+        (!page.is_wanted || !zlib_globals.output_compression || has_length || is_encoded(text) || begin_page() != Z_OK))
+        return AS_IT_COMES;
+    add_header(coding == ZLIB_ENCODING_GZIP ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
+    return !is_given ? COMPRESSED : has_length ? AS_IT_COMES : GIVEN;
+}
+
+void send_compressed(string_view text, int flush) {
+    z_stream& stream = page.codec.stream;
+    char piece[16384];
+    do {
+        const size_t length = std::min<size_t>(text.size(), INT_MAX);
+        stream.next_in = reinterpret_cast<const Bytef*>(text.data());
+        stream.avail_in = static_cast<uInt>(length);
+        text.remove_prefix(length);
+        do {
+            stream.next_out = reinterpret_cast<Bytef*>(piece);
+            stream.avail_out = sizeof piece;
+            deflate(&stream, text.empty() ? flush : Z_NO_FLUSH);
+            kiv_output_send(piece, sizeof piece - stream.avail_out);
+        } while (!stream.avail_out);
+    } while (!text.empty());
+}
+
+void kiv_zlib_send_body(const char* bytes, size_t length) {
+    if (!bytes) {
+        if (page.way != COMPRESSED && (page.way != GIVEN || !page.given_end.empty())) return;
+        send_compressed({}, Z_FINISH);
+        return kiv_output_set_status(KIV_OUT_MUTED); // nothing may follow
     }
-    bool is_first = !page.is_announced && !(context->op & KIV_OUTPUT_HANDLER_CLEAN);
-    if (is_first && (zovu_globals.headers_sent || !zlib_globals.output_compression)) return FAILURE;
+    string_view text{bytes, length};
+    if (page.way == UNDECIDED) {
+        page.way = way_for(text);
+        kiv_output_send(nullptr, 0); // what a script prints while the headers are sent comes first
+    }
+    if (page.way == GIVEN) { // up to the stream's end, or to the text of a handler that has failed
+        const size_t end = page.given_end.empty() ? page.under_way : text.find(page.given_end);
+        kiv_output_send(text.data(), std::min(end, text.size()));
+        page.under_way -= std::min(text.size(), page.under_way);
+        if (end >= text.size()) return;
+        text.remove_prefix(end + page.given_end.size());
+        page.way = COMPRESSED;
+    }
+    // Whatever comes in leaves whole, so that the client can show it.
+    if (page.way != COMPRESSED) kiv_output_send(text.data(), text.size());
+    else if (!text.empty()) send_compressed(text, Z_SYNC_FLUSH);
+}
 
-    smart_str output{};
-    bool compressed = compress_step(page.codec, context->op, {context->in.data, context->in.used}, &output);
-    if (size_t length = smart_str_length(&output); compressed && length)
-        context->out = {_estrndup(output.s->bytes, length), length, length, 1};
-    smart_str_free(&output);
-    if (compressed && is_first) {
-        announce_coding();
-        page.is_announced = true;
+// How the codec's stream would end now.
+std::string end_of(zlib_codec& codec) {
+    z_stream copy;
+    char end[64];
+    if (deflateCopy(&copy, &codec.stream) != Z_OK) return {};
+    copy.next_out = reinterpret_cast<Bytef*>(end);
+    copy.avail_out = sizeof end;
+    deflate(&copy, Z_FINISH);
+    deflateEnd(&copy);
+    return {end, sizeof end - copy.avail_out};
+}
+
+// Gives a script compressed bytes, for one call of a handler. They make a whole stream, though the page can go on with
+// it when they have left. False when the text is to stay as it is.
+bool give_compressed(int operation, string_view text, smart_str* output) {
+    const bool is_final = operation & KIV_OUTPUT_HANDLER_FINAL;
+    if (operation & KIV_OUTPUT_HANDLER_START) {
+        if (zovu_globals.headers_sent || begin_page() != Z_OK) return false;
+        page.given_end.clear();
+        page.under_way = 0;
+    } else if (page.way == COMPRESSED || !page.given_end.empty()) {
+        return false;
+    }
+    if (operation & KIV_OUTPUT_HANDLER_CLEAN) { // what came out before may have left, so the stream goes on
+        if (is_final && page.way == GIVEN) page.way = COMPRESSED;
+        return true;
+    }
+    const int flush = operation & KIV_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
+    if (zlib_is_error(page.codec.run(text, flush, output))) return false;
+    if (is_final) {
+        page.given_end = end_of(page.codec);
+        smart_str_append(output, page.given_end);
+    }
+    page.under_way += smart_str_length(output);
+    page.was_given = true;
+    kiv_output_encoder = kiv_zlib_send_body;
+    return true;
+}
+
+// When it fails, the output layer passes this input and all further ones on as they are. The context is only a mark
+// that text has come through.
+int kiv_zlib_output_handler(void** was_used, kiv_output_context* context) {
+    constexpr int discarded_whole = KIV_OUTPUT_HANDLER_START | KIV_OUTPUT_HANDLER_CLEAN | KIV_OUTPUT_HANDLER_FINAL;
+    const int op = context->op;
+    const bool discards = op & KIV_OUTPUT_HANDLER_CLEAN;
+    const bool is_possible = !zovu_globals.headers_sent && zlib_globals.output_compression;
+    if (op & KIV_OUTPUT_HANDLER_START && op != discarded_whole && is_possible) add_vary_header();
+    if (!kiv_zlib_output_encoding()) return FAILURE;
+    if (!discards && !*was_used) {
+        if (!is_possible) return FAILURE;
+        *was_used = &page;
         kiv_output_handler_hook(KIV_OUTPUT_HOOK_IMMUTABLE, nullptr);
     }
-    return compressed ? SUCCESS : FAILURE;
+
+    int level = 0;
+    kiv_output_handler_hook(KIV_OUTPUT_HOOK_GET_LEVEL, &level);
+    if (level <= zlib_globals.first_level) {
+        if (discards) return SUCCESS;
+        page.is_wanted = true;
+        context->out = std::exchange(context->in, {});
+        return SUCCESS;
+    }
+    // Scripts measure and keep what comes into a buffer of their own.
+    smart_str output{};
+    const bool is_given = give_compressed(op, {context->in.data, context->in.used}, &output);
+    if (size_t length = smart_str_length(&output); is_given && length)
+        context->out = {_estrndup(output.s->bytes, length), length, length, 1};
+    smart_str_free(&output);
+    return is_given ? SUCCESS : FAILURE;
 }
 
 kiv_output_handler* kiv_zlib_output_handler_init(const char* name, size_t length, size_t chunk_size, int flags) {
     if (!zlib_globals.output_compression)
         zlib_globals.output_compression = chunk_size ? static_cast<int64_t>(chunk_size) : usual_chunk_size;
     zlib_globals.handler_registered = true;
-    kiv_output_handler* handler =
-        kiv_output_handler_create_internal(name, length, kiv_zlib_output_handler, chunk_size, flags);
-    kiv_output_handler_set_context(handler, ecalloc<page_compressor>(), [](void* page) {
-        static_cast<page_compressor*>(page)->codec.end();
-        _efree(page);
-    });
-    return handler;
+    kiv_output_encoder = kiv_zlib_send_body;
+    return kiv_output_handler_create_internal(name, length, kiv_zlib_output_handler, chunk_size, flags);
 }
 
 // Compressed bytes must not reach a handler that expects text.
@@ -154,10 +278,12 @@ void fn_ob_gzhandler(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, data, flags)) return;
     return_value->set_false();
     if (!kiv_zlib_output_encoding()) return;
-    if (flags & KIV_OUTPUT_HANDLER_START) announce_coding();
+    if (flags & KIV_OUTPUT_HANDLER_START) {
+        if (output_globals.running && page.was_given) return; // the text behind joins the page's stream as it leaves
+        if (!zovu_globals.headers_sent) add_vary_header();
+    }
     smart_str output{};
-    if (compress_step(zlib_globals.ob_gzhandler_codec, static_cast<int>(flags), data, &output))
-        return_value->set_string(smart_str_extract(&output));
+    if (give_compressed(static_cast<int>(flags), data, &output)) return_value->set_string(smart_str_extract(&output));
     smart_str_free(&output);
 }
 
@@ -188,7 +314,7 @@ void kiv_zlib_output_startup(int module_number) {
 
 int kiv_zlib_output_request_startup(int, int) {
     zlib_globals.compression_coding = 0;
-    zlib_globals.ob_gzhandler_codec = {}; // its memory went with the request before
+    zlib_globals.first_level = kiv_output_get_level();
     if (zlib_globals.handler_registered) return SUCCESS;
     zlib_globals.output_compression = zlib_globals.output_compression_default;
     kiv_zlib_output_compression_start();
@@ -196,7 +322,10 @@ int kiv_zlib_output_request_startup(int, int) {
 }
 
 int kiv_zlib_output_after_request() {
-    zlib_globals.handler_registered = false;
+    zlib_globals.handler_registered = page.is_wanted = page.was_given = false;
+    page.way = UNDECIDED;
+    page.codec.end();
+    page.given_end.clear();
     return SUCCESS;
 }
 

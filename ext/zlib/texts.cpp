@@ -81,6 +81,7 @@ struct kiv_zlib_context {
     zlib_codec codec;
     vorn_string* dictionary; // may be empty
     int status;              // of the last inflate_add
+    size_t taken;            // from the current stream; zlib leaves out what stands before a dictionary
 
     // A raw stream has no header that asks for the dictionary, so it is given one at the start, as a compressor is.
     int use_dictionary() {
@@ -217,7 +218,12 @@ struct piece {
         return context;
     }
     bool is_nothing() const { return data.empty() && flush != Z_FINISH; }
-    int run(smart_str* output) { return context->codec.run(data, static_cast<int>(flush), output); }
+    int run(smart_str* output) {
+        const size_t length = data.size();
+        const int status = context->codec.run(data, static_cast<int>(flush), output);
+        context->taken += length - data.size();
+        return status;
+    }
 };
 
 void fn_deflate_add(vorn_execute_data* frame, vval* return_value) {
@@ -236,7 +242,10 @@ void fn_inflate_add(vorn_execute_data* frame, vval* return_value) {
     piece next;
     if (!next.read(frame, inflate_type, return_value)) return;
     kiv_zlib_context& context = *next.context;
-    if (context.status == Z_STREAM_END) context.status = inflateReset(&context.codec.stream);
+    if (context.status == Z_STREAM_END) {
+        context.status = inflateReset(&context.codec.stream);
+        context.taken = 0;
+    }
     if (next.is_nothing()) return return_value->set_empty_string();
     smart_str output{};
     context.status = next.run(&output);
@@ -256,7 +265,7 @@ template <bool length_read> void fn_inflate_get(vorn_execute_data* frame, vval* 
     vorn_resource* resource;
     if (!read_args(frame, resource)) return;
     if (kiv_zlib_context* context = context_of(resource, inflate_type, return_value))
-        return_value->set_long(length_read ? static_cast<int64_t>(context->codec.stream.total_in) : context->status);
+        return_value->set_long(length_read ? static_cast<int64_t>(context->taken) : context->status);
 }
 
 } // namespace

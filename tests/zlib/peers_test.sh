@@ -34,6 +34,61 @@ foreach (str_split(file_get_contents('../plain'), 300000) as $piece) {
     flush();
 }
 END
+cat >www/buffers.kiv <<'END'
+<?kiv
+function packer($text, $operation) { return ob_gzhandler($text, $operation); }
+[$when, $buffer] = explode(' ', $_GET['case']) + [1 => 'ob_gzhandler'];
+if (isset($_GET['directive'])) ini_set('zlib.output_compression', 'On');
+switch ($when) {
+case 'ended':
+    ob_start($buffer);
+    echo 'page, ';
+    ob_end_flush();
+    ob_start($buffer);
+    echo 'another, ';
+    ob_end_flush();
+    break;
+case 'within':
+    ob_start();
+    ob_start($buffer);
+    echo 'page, ';
+    ob_end_flush();
+    if (isset($_GET['length'])) header('Content-Length: ' . ob_get_length());
+    break;
+case 'dropped':
+    ob_start();
+    ob_start($buffer);
+    echo 'page, ';
+    ob_end_flush();
+    ob_end_clean();
+    break;
+case 'cleaned':
+    ob_start($buffer);
+    echo 'page, ';
+    ob_flush();
+    echo 'dropped, ';
+    @ob_clean();
+    echo 'kept, ';
+    while (ob_get_level() && @ob_end_clean());
+    break;
+case 'packed':
+    header('Content-Encoding: gzip');
+    echo gzencode('page');
+    exit;
+case 'named':
+    header('Content-Encoding: gzip');
+    ob_start($buffer);
+    echo 'page, ';
+    break;
+case 'full':
+    ob_start($buffer);
+    echo 'page, ';
+    ob_flush();
+    ini_set('memory_limit', memory_get_usage(true) + (2 << 20));
+    for (;;) echo random_bytes(50000);
+}
+echo 'more';
+END
 start_nginx
 start_kiv
 # Prints the headers about compression; the page must be the plain one.
@@ -43,11 +98,29 @@ page() {
 }
 expect 0 '' page by=nothing --compressed
 for by in directive handler; do
-    expect 0 'Content-Encoding: gzip Vary: Accept-Encoding' page by=$by --compressed
-    expect 0 'Content-Encoding: gzip Vary: Accept-Encoding' page "by=$by&clean" --compressed
-    expect 0 'Content-Encoding: deflate Vary: Accept-Encoding' page by=$by --compressed -H 'Accept-Encoding: deflate'
+    expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page by=$by --compressed
+    expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page "by=$by&clean" --compressed
+    expect 0 'Vary: Accept-Encoding Content-Encoding: deflate' page by=$by --compressed -H 'Accept-Encoding: deflate'
     expect 0 '' page "by=$by&length" --compressed
 done
+# What is behind a compressed part belongs to it, and a part that never leaves names no coding.
+buffers() {
+    curl -s -D headers --compressed -G --data-urlencode "case=$1" "$site/buffers.kiv?${2:-}" | tr -cd '[:print:]'
+    sed -n 's/^Content-Encoding:\(.*\)\r/\1/p' headers
+}
+for query in ob_gzhandler packer 'packer directive'; do
+    read -r by more <<<"$query"
+    expect 0 'page, another, more gzip' buffers "ended $by" "$more"
+    expect 0 'page, more gzip' buffers "within $by" "$more"
+    expect 0 'page,  gzip' buffers "within $by" "$more&length"
+    expect 0 'page, more gzip' buffers "named $by" "$more"
+    expect 0 'page, *Allowed memory size* gzip' buffers "full $by" "$more"
+done
+expect 0 more buffers dropped
+expect 0 more buffers 'dropped packer'
+expect 0 'page, dropped, kept, more gzip' buffers cleaned
+expect 0 'page, more gzip' buffers 'cleaned packer'
+expect 0 'page gzip' buffers packed directive
 expect 0 '' page by=directive
 expect 0 'Vary: Accept-Encoding' page by=handler
 finish
