@@ -12,6 +12,7 @@
 namespace {
 
 pcntl_state& state = pcntl_globals;
+sigset_t mask_around_handlers; // the script's own, while they run
 
 void pcntl_signal_catcher(int signo, siginfo_t* info, void*) {
     pcntl_pending_signal* record = state.spares;
@@ -63,7 +64,8 @@ void call_handler(const pcntl_pending_signal& signal) {
     for (vval* value : {&result, &arguments[1], &handler}) vval_release(value);
 }
 
-// The handlers run under the script's own mask: the time limit holds in them, and what they start can be ended.
+// The handlers run under the script's own mask, so that the time limit holds in them, and what they start can be ended.
+// Only the signal itself waits until its handler is through: in a flood, that would never get on.
 // It ends with the last signal that was there at the start, so that a flood leaves the script some time.
 void run_queue(const sigset_t& script_mask) {
     const pcntl_pending_signal* last = state.tail;
@@ -73,7 +75,9 @@ void run_queue(const sigset_t& script_mask) {
         is_last = record == last;
         state.head = record->next;
         record->next = std::exchange(state.spares, record);
-        pcntl_change_mask(SIG_SETMASK, &script_mask, nullptr);
+        sigset_t mask = script_mask;
+        sigaddset(&mask, signal.signo);
+        pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
         call_handler(signal);
         pcntl_block_all_signals();
     }
@@ -229,10 +233,17 @@ void fn_pcntl_sigtimedwait(vorn_execute_data* frame, vval* return_value) {
 
 } // namespace
 
+sigset_t pcntl_leave_handler() {
+    sigset_t mask;
+    pcntl_change_mask(SIG_SETMASK, state.processing ? &mask_around_handlers : nullptr, &mask);
+    return mask;
+}
+
 void pcntl_dispatch_signals() {
     if (!state.pending || state.processing) return;
     const sigset_t mask = pcntl_block_all_signals();
     state.processing = true;
+    mask_around_handlers = mask;
     // A handler may well call exit, and the shutdown functions then need their signals.
     bool survived = vorn_guard([&] { run_queue(mask); });
     if (!survived) pcntl_block_all_signals();
