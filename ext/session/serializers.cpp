@@ -226,7 +226,8 @@ static bool decode(const vorn_string* text, bool* is_damaged) {
         const bool is_read = ks_globals.serializer->decode(text->bytes, text->len) == SUCCESS;
         *is_damaged = !is_read && !executor_globals.exception && !kiv_var_unserialize_may_succeed_later(state);
         kiv_var_unserialize_destroy(state);
-        return is_read;
+        return is_read &&
+               !executor_globals.exception; // objects that didn't wake up could be written without their data
     });
 }
 
