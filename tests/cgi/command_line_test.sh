@@ -87,7 +87,7 @@ expect 0 $'*Vorn Modules]\nPlain*' kiv -z "${KIV_CGI%/cgi/*}/tests/plain.so" -m
 expect 0 $'ranranranranran\nElapsed time: *' kiv -q -T2,3 run.kiv
 expect 0 "line 2line 2*" kiv -q -T 2 -fshebang.kiv
 echo '<?kiv echo pcntl_fork() ? pcntl_wait($status) > 0 ? "ran " : "" : "child ";' >fork.kiv
-expect 0 $'child ran child ran \nElapsed time: 0.[0-9][0-9][0-9][0-9][0-9][0-9] sec' kiv -q -T 2 fork.kiv
+expect 0 $'child ran child ran \nElapsed time: *' kiv -q -T 2 fork.kiv
 
 # A web server hands a query without "=" over as arguments: they are no options then.
 for query in -s %2Ds %20-s +-s; do

@@ -114,7 +114,8 @@ for query in ob_gzhandler packer 'packer directive'; do
     expect 0 'page, more gzip' buffers "within $by" "$more"
     expect 0 'page,  gzip' buffers "within $by" "$more&length"
     expect 0 'page, more gzip' buffers "named $by" "$more"
-    expect 0 'page, *Allowed memory size* gzip' buffers "full $by" "$more"
+    [[ ${USE_VORN_ALLOC:-} == 0 ]] || # only the heap of its own has a limit
+        expect 0 'page, *Allowed memory size* gzip' buffers "full $by" "$more"
 done
 expect 0 more buffers dropped
 expect 0 more buffers 'dropped packer'
