@@ -34,13 +34,14 @@ VORN_COLD void vm_nested_too_deep() {
 VORN_COLD Next vm_interrupt(Frame* f, Next op) {
     // No script code can be called while an exception looks for its catch block: the next poll will do.
     if (executor_globals.exception && !executor_globals.timed_out) return op;
+    int rounds = 10; // what comes meanwhile has its turn at once, but a flood of signals leaves the script some time
     do {
         executor_globals.vm_interrupt = false;
         if (executor_globals.timed_out) vorn_timeout(0);
         if (!vorn_interrupt_function) break;
         vorn_interrupt_function(executor_globals.current_execute_data);
         if (executor_globals.exception) return vm_throw_before(f, op);
-    } while (executor_globals.vm_interrupt);
+    } while (executor_globals.vm_interrupt && --rounds);
     return executor_globals.current_execute_data->opline;
 }
 

@@ -33,10 +33,6 @@ extern const vorn_function_entry pcntl_signal_functions[];
 // At the end of a request, when nobody can ask for them: the children that have ended would stay in the system's table.
 void pcntl_collect_children();
 
-// Before another program takes the script's place: the signal whose handler runs isn't blocked for that. It returns the
-// mask to go back to.
-sigset_t pcntl_leave_handler();
-
 // Runs the script's handlers for the signals that have arrived. Those behind one that throws wait for the next time.
 void pcntl_dispatch_signals();
 

@@ -100,10 +100,8 @@ void fn_pcntl_exec(vorn_execute_data* frame, vval* return_value) {
     // An exception from a conversion would never be seen, and the program would get a wrong argument.
     if (!executor_globals.exception) {
         kiv_pass_on_open_streams(true);
-        const sigset_t mask = pcntl_leave_handler();
         execve(path.data(), arguments.data(), envs ? environment.data() : environ);
         int error = note_error();
-        pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
         kiv_pass_on_open_streams(false);
         kiv_warn("Error has occurred: (errno %d) %s", error, std::strerror(error));
     }

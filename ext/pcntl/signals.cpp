@@ -12,11 +12,18 @@
 namespace {
 
 pcntl_state& state = pcntl_globals;
-sigset_t mask_around_handlers; // the script's own, while they run
+
+bool is_waiting(int signo) {
+    const pcntl_pending_signal* record = state.head;
+    while (record && record->signo != signo) record = record->next;
+    return record;
+}
 
 void pcntl_signal_catcher(int signo, siginfo_t* info, void*) {
     pcntl_pending_signal* record = state.spares;
     if (!record) return;
+    // A handler may take its time. One signal of a kind waits for its end then, or many would leave no room for others.
+    if (state.processing && signo <= SIGSYS && is_waiting(signo)) return;
     state.spares = record->next;
     *record = {nullptr, signo, *info};
     (state.head ? state.tail->next : state.head) = record;
@@ -64,8 +71,7 @@ void call_handler(const pcntl_pending_signal& signal) {
     for (vval* value : {&result, &arguments[1], &handler}) vval_release(value);
 }
 
-// The handlers run under the script's own mask, so that the time limit holds in them, and what they start can be ended.
-// Only the signal itself waits until its handler is through: in a flood, that would never get on.
+// The handlers run under the script's own mask: the time limit holds in them, and what they start can be ended.
 // It ends with the last signal that was there at the start, so that a flood leaves the script some time.
 void run_queue(const sigset_t& script_mask) {
     const pcntl_pending_signal* last = state.tail;
@@ -75,9 +81,7 @@ void run_queue(const sigset_t& script_mask) {
         is_last = record == last;
         state.head = record->next;
         record->next = std::exchange(state.spares, record);
-        sigset_t mask = script_mask;
-        sigaddset(&mask, signal.signo);
-        pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
+        pcntl_change_mask(SIG_SETMASK, &script_mask, nullptr);
         call_handler(signal);
         pcntl_block_all_signals();
     }
@@ -233,17 +237,10 @@ void fn_pcntl_sigtimedwait(vorn_execute_data* frame, vval* return_value) {
 
 } // namespace
 
-sigset_t pcntl_leave_handler() {
-    sigset_t mask;
-    pcntl_change_mask(SIG_SETMASK, state.processing ? &mask_around_handlers : nullptr, &mask);
-    return mask;
-}
-
 void pcntl_dispatch_signals() {
     if (!state.pending || state.processing) return;
     const sigset_t mask = pcntl_block_all_signals();
     state.processing = true;
-    mask_around_handlers = mask;
     // A handler may well call exit, and the shutdown functions then need their signals.
     bool survived = vorn_guard([&] { run_queue(mask); });
     if (!survived) pcntl_block_all_signals();
