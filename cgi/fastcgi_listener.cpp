@@ -82,7 +82,7 @@ bool resolve(const std::string& host, in_addr* address) {
     return true;
 }
 
-// Its length; 0 after a message.
+// Returns the address's length, or 0 after a message.
 socklen_t read_address(string_view text, socket_address* address) {
     const size_t colon = text.find(':');
     const bool is_number = text.find_first_not_of("0123456789") == text.npos;
@@ -103,7 +103,7 @@ socklen_t read_address(string_view text, socket_address* address) {
     return static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + text.size() + 1);
 }
 
-// One that an earlier process left. Another kind of file isn't ours to remove.
+// Removes a socket that an earlier process left. Another kind of file isn't ours to remove.
 void remove_old_socket(const char* path) {
     struct stat st;
     if (lstat(path, &st) == 0 && S_ISSOCK(st.st_mode)) unlink(path);

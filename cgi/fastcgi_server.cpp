@@ -101,7 +101,7 @@ bool supervise(size_t count, int* status) {
             for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(children, ended);
         }
     }
-    // They finish what they have in hand, and the programs that scripts run for it go on until then.
+    // The children finish what they have in hand, and the programs that scripts run for it go on until then.
     for (pid_t child : children) kill(child, SIGTERM);
     while (wait(nullptr) > 0 || errno == EINTR) {
     }

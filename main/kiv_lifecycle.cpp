@@ -152,7 +152,7 @@ int register_modules(vorn_module_entry* additional, uint32_t count) {
     return SUCCESS;
 }
 
-// Those of the front end belong to the standard module.
+// The front end's functions belong to the standard module.
 void register_additional_functions() {
     if (!zovu_module_record.additional_functions) return;
     vorn_module_entry* before = executor_globals.current_module;

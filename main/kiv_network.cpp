@@ -81,7 +81,7 @@ void turn_on(int socket, int level, int option) {
     setsockopt(socket, level, option, &on, sizeof on);
 }
 
-// Those that sockets have whether they connect or listen.
+// Sets the options that sockets have whether they connect or listen.
 void set_options(int socket, int64_t options) {
     if (options & STREAM_SOCKOP_SO_BROADCAST) turn_on(socket, SOL_SOCKET, SO_BROADCAST);
     if (options & STREAM_SOCKOP_TCP_NODELAY) turn_on(socket, IPPROTO_TCP, TCP_NODELAY);
@@ -217,7 +217,7 @@ void kiv_network_populate_name_from_sockaddr(const sockaddr* address, socklen_t 
         std::snprintf(name, sizeof name, "[%s]:%d", ip, ntohs(ipv6->sin6_port));
         *text = vorn_string_init(string_view{name});
     } else if (address->sa_family == AF_UNIX) {
-        // One that begins with NUL isn't in the file system, and all of its bytes count.
+        // A name that begins with NUL isn't in the file system, and all of its bytes count.
         const auto* local = reinterpret_cast<const sockaddr_un*>(address);
         const size_t room = length - std::min<size_t>(length, offsetof(sockaddr_un, sun_path));
         const bool is_path = room && local->sun_path[0];

@@ -503,7 +503,7 @@ void write_parameter(smart_str* out, vorn_ast* ast, place at) {
     vorn_ast_export_node(out, value, at.inside());
 }
 
-// Those that end by themselves.
+// Declarations and blocks end by themselves.
 bool needs_semicolon(const vorn_ast* ast) {
     switch (ast->kind) {
     case VORN_AST_FUNCTION_DECLARATION:

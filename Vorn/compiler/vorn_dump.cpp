@@ -5,8 +5,8 @@
 //        1 T0 = ADD $a, 2
 //        2 RETURN T0
 //
-// It reads code that is being written as well as finished code. "@8" is a place in the run-time cache, "->7" a jump,
-// "_" an operand that is not there. What an opcode's fields mean comes from its descriptor (vorn_opcodes.h).
+// The dump reads code that is being written as well as finished code. "@8" is a place in the run-time cache, "->7" a
+// jump, "_" an operand that is not there. What an opcode's fields mean comes from its descriptor (vorn_opcodes.h).
 #include <cstdio>
 
 #include "Vorn/base/vorn_smart_str.h"

@@ -191,7 +191,7 @@ static bool makes(const vorn_op* op, uint8_t type, uint32_t number) {
            op->op2 == number;
 }
 
-// They carry a value on without defining it.
+// Some instructions carry on the value in their result, such as an array that grows, without defining it.
 static bool extends_value(uint8_t opcode) { return opcode == VORN_ADD_ARRAY_ELEMENT || opcode == VORN_ROPE_ADD; }
 
 static bool is_between_others(uint8_t opcode) {
@@ -324,7 +324,7 @@ static void cover(const vorn_op* reader, uint8_t type, uint32_t number) {
     vorn_live_range_close(active(), range, static_cast<uint32_t>(reader - first), LIVE_TMPVAR, number);
 }
 
-// They look after operand 1 themselves, or it is a class.
+// Some instructions look after operand 1 themselves, or have a class there.
 static bool takes_care_of_op1(uint8_t opcode) {
     switch (opcode) {
     case VORN_INIT_STATIC_METHOD_CALL:

@@ -81,7 +81,7 @@ static const char* decode_octal(const char* from, const char* end, char** to) {
     return from;
 }
 
-// One escape sequence; from points behind the backslash. Null: an exception is pending.
+// Decodes one escape sequence; `from` points behind the backslash. The result is null when an exception is pending.
 static const char* decode_escape(const char* from, const char* end, char** to, char quote) {
     char c = *from;
     char plain = 0;

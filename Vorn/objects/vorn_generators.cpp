@@ -96,7 +96,7 @@ vval receive_return_value(vorn_generator* generator, const vorn_generator* ended
     return old;
 }
 
-// One whose frame is being released hasn't ended yet for those that wait: it is still in use.
+// A generator whose frame is being released hasn't ended yet for those that wait: it is still in use.
 bool goes_on(const vorn_generator* generator) { return generator->execute_data || generator->flags & GEN_RUNNING; }
 
 // Moves the root that `asked` remembers to where the waiting ends now. Destructors may run, and change all that again.
@@ -617,7 +617,8 @@ void vorn_generator_close(vorn_generator* generator, bool finished) {
     _efree(frame);
 }
 
-// They lie on the stack of whoever resumed it, so they wait in a block of their own, the outermost first.
+// The calls that a suspended generator has begun lie on the stack of whoever resumed it. So their frames wait in a
+// block of their own, the outermost first.
 
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame) {
     auto slots = [](const Frame* call) { return VORN_FRAME_HEAD_SLOTS + call->num_args(); };

@@ -59,7 +59,7 @@ int vorn_declare_property_ex(vorn_class_entry* ce, vorn_string* name, vval* valu
     if (!(flags & VORN_FN_VISIBILITY)) flags |= VORN_FN_PUBLIC;
     name = vorn_new_interned_string(vorn_string_copy(name));
 
-    // One that is declared again keeps its place.
+    // A property that is declared again keeps its place.
     bool is_static = flags & VORN_FN_STATIC;
     vval*& table = is_static ? ce->default_static_members_table : ce->default_properties_table;
     auto* declared = vorn_hash_find_ptr<vorn_property_info>(&ce->properties_info, name);

@@ -205,7 +205,6 @@ void vorn_print_backtrace_args(vorn_array* arguments) {
 }
 }
 
-// array debug_backtrace([int $options [, int $limit]])
 void fn_debug_backtrace(vorn_execute_data* frame, vval* return_value) {
     int64_t options = DEBUG_BACKTRACE_PROVIDE_OBJECT, limit = 0;
     if (!read_args(frame, OPTIONAL, options, limit)) return;
@@ -213,7 +212,6 @@ void fn_debug_backtrace(vorn_execute_data* frame, vval* return_value) {
     vorn_fetch_debug_backtrace(return_value, 1, static_cast<int>(options), entries);
 }
 
-// debug_print_backtrace([int $options [, int $limit]])
 void fn_debug_print_backtrace(vorn_execute_data* frame, vval*) {
     int64_t options = 0, limit = 0;
     if (!read_args(frame, OPTIONAL, options, limit)) return;

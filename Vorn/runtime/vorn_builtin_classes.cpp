@@ -28,7 +28,7 @@ template <class Record> Record* find_lowercase(const vorn_array* table, vorn_str
 
 } // namespace
 
-// string get_class([object $object]): without one the class whose code runs
+// Without an argument, get_class names the class whose code runs.
 void fn_get_class(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object = nullptr;
     return_value->set_false();
@@ -67,7 +67,6 @@ static bool answers_to(vval* value, vorn_string* method) {
     return invokes;
 }
 
-// bool method_exists(object|string $object, string $method)
 void fn_method_exists(vorn_execute_data* frame, vval* return_value) {
     vval* owner;
     vorn_string* method;
@@ -77,7 +76,6 @@ void fn_method_exists(vorn_execute_data* frame, vval* return_value) {
                                   (owner->is_object() && answers_to(owner, method))));
 }
 
-// bool|null property_exists(object|string $object_or_class, string $property)
 void fn_property_exists(vorn_execute_data* frame, vval* return_value) {
     vval* owner;
     vorn_string* name;
@@ -130,7 +128,6 @@ void fn_get_declared_interfaces(vorn_execute_data* frame, vval* result) {
     declared_classes(frame, result, VORN_CLASS_INTERFACE, true);
 }
 
-// bool class_alias(string $class, string $alias [, bool $autoload])
 void fn_class_alias(vorn_execute_data* frame, vval* return_value) {
     vorn_string *name, *alias;
     bool autoload = true;
@@ -145,7 +142,7 @@ void fn_class_alias(vorn_execute_data* frame, vval* return_value) {
                alias->bytes);
 }
 
-// bool is_a(mixed $object, string $class [, bool $allow_string]), and is_subclass_of
+// Both is_a and is_subclass_of are answered here.
 static void is_related(vorn_execute_data* frame, vval* return_value, bool only_subclasses) {
     vval* value;
     vorn_string* name;
@@ -181,7 +178,6 @@ static bool add_defaults(vorn_array* result, vorn_class_entry* ce, const vorn_cl
     return true;
 }
 
-// array|false get_class_vars(string $class)
 void fn_get_class_vars(vorn_execute_data* frame, vval* return_value) {
     vorn_string* name;
     if (!read_args(frame, name)) return;
@@ -193,7 +189,6 @@ void fn_get_class_vars(vorn_execute_data* frame, vval* return_value) {
     if (add_defaults(return_value->arr, ce, scope, false)) add_defaults(return_value->arr, ce, scope, true);
 }
 
-// array|false get_object_vars(object $object)
 void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, object)) return;
@@ -227,7 +222,6 @@ void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// array|null get_class_methods(object|string $class)
 void fn_get_class_methods(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     if (!read_args(frame, value)) return;

@@ -6,7 +6,7 @@
 #include "vorn_api.h"
 #include "vorn_ini.h"
 
-// int error_reporting([mixed $level]): the level until now
+// The result is the level until now.
 void fn_error_reporting(vorn_execute_data* frame, vval* return_value) {
     vval* level = nullptr;
     if (!read_args(frame, OPTIONAL, level)) return;
@@ -20,7 +20,6 @@ void fn_error_reporting(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(text);
 }
 
-// bool trigger_error(string $message [, int $type])
 void fn_trigger_error(vorn_execute_data* frame, vval* return_value) {
     vorn_string* message;
     int64_t type = E_USER_NOTICE;
@@ -68,7 +67,6 @@ void restore(vval* current, vorn_stack* saved) {
 
 } // namespace
 
-// callable|null set_error_handler(callable|null $handler [, int $types])
 void fn_set_error_handler(vorn_execute_data* frame, vval* return_value) {
     vorn_executor_globals& eg = executor_globals;
     vval* handler;

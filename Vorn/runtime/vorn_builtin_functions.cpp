@@ -42,7 +42,6 @@ void fn_func_num_args(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(function ? int64_t{function->num_args()} : -1);
 }
 
-// mixed func_get_arg(int $n)
 void fn_func_get_arg(vorn_execute_data* frame, vval* return_value) {
     int64_t n;
     if (!read_args(frame, n)) return;
@@ -70,7 +69,7 @@ void fn_func_get_args(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// string|false create_function(string $args, string $code): the name starts with a NUL, which no script can write
+// The new function's name starts with a NUL byte, which no script can write.
 void fn_create_function(vorn_execute_data* frame, vval* return_value) {
     std::string_view args, code;
     if (!read_args(frame, args, code)) return;
@@ -128,7 +127,7 @@ template <auto compare> void compare_string_starts(vorn_execute_data* frame, vva
     return_value->set_long(compare(a.data(), a.size(), b.data(), b.size(), static_cast<size_t>(length)));
 }
 
-// array|false each(array|object &$arr): the element at the internal position, which moves on
+// The result is the element at the internal position, which then moves on.
 void fn_each(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     if (!read_args(frame, by_ref(value))) return;
@@ -231,7 +230,6 @@ bool constant_value(vval* value, vval* result) {
     return !reason;
 }
 
-// bool define(string $name, mixed $value [, bool $case_insensitive])
 void fn_define(vorn_execute_data* frame, vval* return_value) {
     vorn_string* name;
     vval* value;
@@ -263,7 +261,6 @@ const char* module_name(int number) {
     return nullptr;
 }
 
-// array get_defined_constants([bool $categorize])
 void fn_get_defined_constants(vorn_execute_data* frame, vval* return_value) {
     bool categorize = false;
     if (!read_args(frame, OPTIONAL, categorize)) return;
@@ -306,7 +303,6 @@ void fn_function_exists(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(function && !is_disabled(function));
 }
 
-// array get_defined_functions([bool $exclude_disabled])
 void fn_get_defined_functions(vorn_execute_data* frame, vval* return_value) {
     bool exclude_disabled = false;
     if (!read_args(frame, OPTIONAL, exclude_disabled)) return;
@@ -344,7 +340,6 @@ void fn_get_resource_type(vorn_execute_data* frame, vval* return_value) {
     return_value->set_new_string(vorn_string_init(std::string_view(type ? type : "Unknown")));
 }
 
-// array|false get_resources([string $type])
 void fn_get_resources(vorn_execute_data* frame, vval* return_value) {
     vorn_string* type = nullptr;
     if (!read_args(frame, OPTIONAL, type)) return;
@@ -364,7 +359,6 @@ void fn_get_resources(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// array get_loaded_extensions([bool $engine_extensions])
 void fn_get_loaded_extensions(vorn_execute_data* frame, vval* return_value) {
     bool of_engine = false;
     if (!read_args(frame, OPTIONAL, of_engine)) return;
@@ -389,7 +383,6 @@ void fn_extension_loaded(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame, name)) return_value->set_bool(find_module(name));
 }
 
-// array|false get_extension_funcs(string $extension)
 void fn_get_extension_funcs(vorn_execute_data* frame, vval* return_value) {
     vorn_string* name;
     if (!read_args(frame, name)) return;

@@ -12,7 +12,7 @@ vorn_language_scanner_globals& scanner = language_scanner_globals;
 
 std::string_view token_text() { return {reinterpret_cast<char*>(scanner.yy_text), scanner.yy_leng}; }
 
-// Its value isn't needed here. Nor is an error of the scanner, which the callers clear at the end.
+// The token's value isn't needed here. Nor is an error of the scanner, which the callers clear at the end.
 int next_token(bool* has_value = nullptr) {
     vval value;
     int token = lex_scan(&value, nullptr);

@@ -8,8 +8,9 @@
 //         static VORN_INLINE Next run(Frame* f, Next op) { … return op + 1; }
 //     };
 //
-// Its template parameters are the digits of its slot: operand kinds first, then an int where the opcode has another
-// rule (see vm_rules). What the constraint excludes becomes "no handler". A family lists its instructions in one array:
+// The template parameters of a body are the digits of its slot: operand kinds first, then an int where the opcode has
+// another rule (see vm_rules). What the constraint excludes becomes "no handler". A family lists its instructions in
+// one array:
 //
 //     const vm_entry vm_compare[] = {instruction<VORN_SPACESHIP, Spaceship>(), …, {}};
 //
@@ -148,7 +149,7 @@ template <auto Body> void thread_switching(Frame* f, Next op) {
     f = executor_globals.current_execute_data;
     VM_TAIL return handler_of(op)(f, op);
 }
-// One instruction run from outside.
+// Runs one instruction for a caller outside of the chain of handlers.
 template <auto Body> VORN_COLD Next step(Frame* f, Next op) { return Body(f, op); }
 #else
 using Handler = Step;

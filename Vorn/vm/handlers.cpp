@@ -87,7 +87,7 @@ void order_operands(vorn_op* op) {
 
 // Slots by their numbers: only extensions ask, so the tables are made then.
 
-// Those with followers lie behind the no-handler slot; nobody outside knows their numbers.
+// Slots with followers lie behind the no-handler slot; nobody outside knows their numbers.
 struct numbering {
     vorn_array slots;   // by number
     vorn_array numbers; // by handler: its first slot

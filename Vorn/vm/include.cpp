@@ -33,7 +33,7 @@ vorn_op_array* compile_once(int kind, vorn_string* name) {
     vorn_op_array* code = nullptr;
     char* text;
     size_t length;
-    // One that can't be read isn't included, and may be tried again.
+    // A file that can't be read isn't included, and may be tried again.
     if (vorn_stream_open(path->bytes, &file) != SUCCESS || vorn_stream_fixup(&file, &text, &length) != SUCCESS) {
         failed(kind, name);
     } else {

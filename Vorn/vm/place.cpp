@@ -62,7 +62,7 @@ void vm_place::add_step(vval* fetched) {
     steps = step;
 }
 
-// One container back, through the instruction that fetched the root from it. False: the way begins here.
+// Goes back by one container, through the instruction that fetched the root from it. False: the way begins here.
 bool vm_place::trace_back(Next maker, vval* fetched) {
     switch (maker->opcode) {
     case VORN_FETCH_W:

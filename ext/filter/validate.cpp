@@ -97,7 +97,7 @@ bool read_float(const vorn_string* text, double* number) {
     return type && std::isfinite(*number) && (*number != 0 || mantissa.find_first_of("123456789") == mantissa.npos);
 }
 
-// It takes over the holder of the pattern, which a warning about it may take from the options.
+// The caller's holder of the pattern is taken over, since a warning about it may take the pattern from the options.
 bool matches(vorn_string* pattern, const vorn_string* subject) {
     uint32_t groups, options;
     pcre2_code* code = pcre_get_compiled_regex(pattern, &groups, &options);

@@ -34,5 +34,5 @@ void KIV_JOAATUpdate(uint32_t* state, const unsigned char* bytes, uint32_t count
 void KIV_JOAATFinal(unsigned char* digest, uint32_t* state);
 }
 
-// One update of any length.
+// Absorbs bytes of any length at once.
 void kiv_joaat_update(uint32_t* state, const unsigned char* bytes, size_t length);

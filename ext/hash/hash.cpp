@@ -71,7 +71,6 @@ template <hash_call call, kiv_hash_of source> void fn_hash(vorn_execute_data* fr
     call(frame, return_value, source, false);
 }
 
-// array hash_algos(), hash_hmac_algos()
 template <bool for_hmac> void fn_algos(vorn_execute_data*, vval* return_value) {
     array_init(return_value, vorn_hash_num_elements(&kiv_hash_algo_registry));
     for (vorn_hash_bucket& b : vorn_each(&kiv_hash_algo_registry)) {
@@ -79,7 +78,7 @@ template <bool for_hmac> void fn_algos(vorn_execute_data*, vval* return_value) {
     }
 }
 
-// bool hash_equals(string $known_string, string $user_string), in a time that depends on the length alone
+// The time that the comparison takes depends on the length alone.
 void fn_hash_equals(vorn_execute_data* frame, vval* return_value) {
     vval *known, *user;
     if (!read_args(frame, known, user)) return;

@@ -28,7 +28,7 @@ constexpr vorn_function_entry methods[] = {
 
 } // namespace
 
-// It finishes even where nobody wants the digest, since an algorithm may hold more memory than its context.
+// The algorithm is finished even where nobody wants the digest, since it may hold more memory than its context.
 void kiv_hashctx::release() {
     if (context) vorn_string_release(kiv_hash_finish_as_string(ops, context, key, true));
 }
@@ -51,7 +51,6 @@ void kiv_hash_register_context_class() {
         {.name = "HashContext", .methods = methods, .flags = VORN_CLASS_FINAL, .serializable = false});
 }
 
-// HashContext|false hash_init(string $algo [, int $options [, string $key]])
 void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
     std::string_view algorithm, key;
     int64_t options = 0;
@@ -73,7 +72,6 @@ void fn_hash_init(vorn_execute_data* frame, vval* return_value) {
     hash->context = context; // only now is it sure to be whole
 }
 
-// bool|null hash_update(HashContext $context, string $data)
 void fn_hash_update(vorn_execute_data* frame, vval* return_value) {
     kiv_hashctx* hash;
     std::string_view data;
@@ -82,7 +80,7 @@ void fn_hash_update(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-// int|false|null hash_update_stream(HashContext $context, resource $handle [, int $length]): how many bytes it had
+// The result is the number of bytes that the stream had.
 void fn_hash_update_stream(vorn_execute_data* frame, vval* return_value) {
     constexpr const char* name = "hash_update_stream";
     kiv_hashctx* hash;
@@ -95,7 +93,6 @@ void fn_hash_update_stream(vorn_execute_data* frame, vval* return_value) {
     if (is_open(hash, name)) return_value->set_long(static_cast<int64_t>(total));
 }
 
-// bool|null hash_update_file(HashContext $context, string $filename [, resource $stream_context])
 void fn_hash_update_file(vorn_execute_data* frame, vval* return_value) {
     constexpr const char* name = "hash_update_file";
     kiv_hashctx* hash;
@@ -112,7 +109,6 @@ void fn_hash_update_file(vorn_execute_data* frame, vval* return_value) {
     if (is_open(hash, name)) return_value->set_bool(complete);
 }
 
-// string|null hash_final(HashContext $context [, bool $raw_output])
 void fn_hash_final(vorn_execute_data* frame, vval* return_value) {
     kiv_hashctx* hash;
     bool binary = false;
@@ -121,7 +117,6 @@ void fn_hash_final(vorn_execute_data* frame, vval* return_value) {
                                                            std::exchange(hash->key, nullptr), binary));
 }
 
-// HashContext|false hash_copy(HashContext $context)
 void fn_hash_copy(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, of_class(object, kiv_hashcontext_ce))) return;

@@ -92,7 +92,6 @@ void fn_hash_pbkdf2(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(result);
 }
 
-// string|false hash_hkdf(string $algo, string $ikm [, int $length [, string $string [, string $salt]]])
 void fn_hash_hkdf(vorn_execute_data* frame, vval* return_value) {
     constexpr int most_blocks = 255;
     std::string_view algorithm, material, info, salt;

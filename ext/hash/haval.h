@@ -16,7 +16,7 @@ struct kiv_haval_context {
 };
 static_assert(sizeof(kiv_haval_context) == 184);
 
-// One for each number of passes (before the name) and of output bits (after it).
+// There is one start for each number of passes (before the name) and of output bits (after it).
 void KIV_3HAVAL128Init(kiv_haval_context* context);
 void KIV_3HAVAL160Init(kiv_haval_context* context);
 void KIV_3HAVAL192Init(kiv_haval_context* context);

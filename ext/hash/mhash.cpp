@@ -72,7 +72,6 @@ void kiv_hash_register_mhash_constants(int module_number) {
     }
 }
 
-// string|false mhash(int $hash, string $data [, string $key])
 void fn_mhash(vorn_execute_data* frame, vval* return_value) {
     uint32_t count = frame->num_args();
     if (count != 2 && count != 3) return vorn_wrong_param_count();
@@ -86,12 +85,11 @@ void fn_mhash(vorn_execute_data* frame, vval* return_value) {
     (count == 3 ? kiv_hash_hmac_call : kiv_hash_digest_call)(frame, return_value, kiv_hash_of::TEXT, true);
 }
 
-// int mhash_count(): the highest number
+// The result is the highest number of an algorithm.
 void fn_mhash_count(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame)) return_value->set_long(highest_id);
 }
 
-// string|false mhash_get_hash_name(int $hash)
 void fn_mhash_get_hash_name(vorn_execute_data* frame, vval* return_value) {
     int64_t id;
     if (!read_args(frame, id)) return;
@@ -100,7 +98,7 @@ void fn_mhash_get_hash_name(vorn_execute_data* frame, vval* return_value) {
     else return_value->set_false();
 }
 
-// int|false mhash_get_block_size(int $hash): of the digest, in bytes
+// In spite of its name, the function gives the size of the digest, in bytes.
 void fn_mhash_get_block_size(vorn_execute_data* frame, vval* return_value) {
     int64_t id;
     if (!read_args(frame, id)) return;

@@ -51,7 +51,6 @@ void make_error_object(vval* cell) {
     vval_release(&properties);
 }
 
-// void libxml_set_streams_context(resource $context)
 void fn_libxml_set_streams_context(vorn_execute_data* frame, vval*) {
     vorn_resource* given;
     if (!read_args(frame, given)) return;
@@ -60,7 +59,6 @@ void fn_libxml_set_streams_context(vorn_execute_data* frame, vval*) {
     vval_replace(&kiv_libxml_globals.stream_context, &context);
 }
 
-// bool libxml_use_internal_errors([bool $use_errors])
 void fn_libxml_use_internal_errors(vorn_execute_data* frame, vval* return_value) {
     bool collect = false;
     if (!read_args(frame, OPTIONAL, collect)) return;
@@ -80,7 +78,6 @@ void fn_libxml_get_errors(vorn_execute_data* frame, vval* return_value) {
     for (vorn_hash_bucket& error : vorn_each(return_value->arr)) make_error_object(&error.val);
 }
 
-// LibXMLError|false libxml_get_last_error()
 void fn_libxml_get_last_error(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     const xmlError* last = xmlGetLastError();
@@ -90,21 +87,18 @@ void fn_libxml_get_last_error(vorn_execute_data* frame, vval* return_value) {
     vval_move(return_value, &error);
 }
 
-// void libxml_clear_errors()
 void fn_libxml_clear_errors(vorn_execute_data* frame, vval*) {
     if (!read_args(frame)) return;
     xmlResetLastError();
     if (kiv_libxml_globals.error_list) vorn_llist_clean(kiv_libxml_globals.error_list);
 }
 
-// bool libxml_disable_entity_loader([bool $disable])
 void fn_libxml_disable_entity_loader(vorn_execute_data* frame, vval* return_value) {
     bool disable = true;
     if (!read_args(frame, OPTIONAL, disable)) return;
     return_value->set_bool(kiv_libxml_disable_entity_loader(disable));
 }
 
-// bool libxml_set_external_entity_loader(callable|null $resolver_function)
 void fn_libxml_set_external_entity_loader(vorn_execute_data* frame, vval* return_value) {
     vorn_callable loader;
     if (!read_args(frame, or_null(loader))) return;

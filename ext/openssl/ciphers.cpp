@@ -191,7 +191,7 @@ template <class Fill> bool return_bytes(vval* return_value, int64_t length, Fill
 template <auto Named> void list_names(vorn_execute_data* frame, vval* return_value, int type) {
     bool with_aliases = false;
     if (!read_args(frame, OPTIONAL, with_aliases)) return;
-    // They are gathered first, since a fatal error must not leave through the library.
+    // The names are gathered first, since a fatal error must not leave through the library.
     using name_list = std::vector<const OBJ_NAME*>;
     auto* names = own_new<name_list>();
     OBJ_NAME_do_all_sorted(

@@ -68,7 +68,8 @@ bool add_default_fields(X509_REQ* request, const config_section* defaults) {
     return true;
 }
 
-// They go into the subject, but for a challenge password: every certificate made from the request would show it there.
+// The attributes go into the subject, but for a challenge password: every certificate made from the request would show
+// it there.
 bool add_given_attributes(X509_REQ* request, const vorn_array* attributes) {
     for (vorn_hash_bucket& attribute : vorn_each(hold_elements(attributes))) {
         if (!attribute.key) {

@@ -355,7 +355,7 @@ bool tls_builder::create_handle() const {
            fail("SSL handle creation failure");
 }
 
-// It belongs to the scope. Null after a warning.
+// The new context belongs to the scope. The result is null after a warning.
 SSL_CTX* tls_builder::kiv_tls_sni_context_new(const char* cert_path, const char* key_path) const {
     SSL_CTX* context = own<SSL_CTX_free>(SSL_CTX_new(TLS_server_method()));
     if (context) SSL_CTX_set_security_level(context, SSL_CTX_get_security_level(tls->context));

@@ -72,7 +72,7 @@ void call_handler(const pcntl_pending_signal& signal) {
 }
 
 // The handlers run under the script's own mask: the time limit holds in them, and what they start can be ended.
-// It ends with the last signal that was there at the start, so that a flood leaves the script some time.
+// The run ends with the last signal that was there at its start, so that a flood leaves the script some time.
 void run_queue(const sigset_t& script_mask) {
     const pcntl_pending_signal* last = state.tail;
     for (bool is_last = false; !is_last && state.head && !executor_globals.exception;) {

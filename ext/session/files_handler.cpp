@@ -30,7 +30,8 @@ struct ks_files_data {
     int32_t descriptor;
     bool is_confined; // by open_basedir
 
-    // It is asked for every path, since a script can put a link in the place of the folder, or of one below it.
+    // `open_basedir` is asked for every path, since a script can put a link in the place of the folder, or of one below
+    // it.
     bool may_reach(const char* path) const { return !is_confined || kiv_check_open_basedir_ex(path, false) == 0; }
     bool has_open(const vorn_string* id) const { return descriptor >= 0 && std::strcmp(last_key, id->bytes) == 0; }
     void close_file() {

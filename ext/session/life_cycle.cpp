@@ -262,8 +262,8 @@ void ks_release_request_state() {
     if (!returned) vorn_bailout();
 }
 
-// It isn't written, and the script's own handler isn't told: that would close what the parent still uses. But the
-// child's copy of the file would keep the session locked.
+// The session isn't written, and the script's own handler isn't told: that would close what the parent still uses. But
+// the child's copy of the file would keep the session locked.
 void kiv_leave_session() {
     close_native_handler();
     g.user_handler_open = false;

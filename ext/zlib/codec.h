@@ -14,7 +14,7 @@ enum zlib_encoding : int {
     ZLIB_ENCODING_ANY = 47, // for reading: gzip or deflate, as the header says
 };
 
-// It starts as zeros, and must not move once it has begun. Functions that return int give one of zlib's codes.
+// A codec starts as zeros, and must not move once it has begun. Functions that return int give one of zlib's codes.
 struct zlib_codec {
     z_stream stream;
     enum { IDLE, DEFLATING, INFLATING } state;

@@ -305,7 +305,7 @@ int _kiv_stream_filter_flush(kiv_stream_filter* filter, int finish) {
     return kiv_stream_write_brigade(stream, &data) ? SUCCESS : FAILURE;
 }
 
-// One that runs at the moment is removed when it comes back.
+// A filter that runs at the moment is removed when it comes back.
 kiv_stream_filter* kiv_stream_filter_remove(kiv_stream_filter* filter, int destroy) {
     if (destroy && filter->chain && filter->abstract.aux & FILTER_RUNNING) {
         filter->abstract.aux |= FILTER_REMOVED;

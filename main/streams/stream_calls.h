@@ -21,7 +21,7 @@ inline size_t kiv_stream_call_read(kiv_stream* s, char* buffer, size_t count) {
 inline bool kiv_stream_can_seek(const kiv_stream* s) { return s->ops->seek && !(s->flags & STREAM_FLAG_NO_SEEK); }
 inline bool kiv_stream_is_filtered(const kiv_stream* s) { return s->readfilters.head || s->writefilters.head; }
 
-// Their reads never wait for a peer, so they may go on until everything that was asked for is there.
+// Reads of a local stream never wait for a peer, so they may go on until everything that was asked for is there.
 inline bool kiv_stream_is_local(const kiv_stream* s) {
     return s->wrapper == &kiv_plain_files_wrapper || s->ops == &kiv_stream_memory_ops || s->ops == &kiv_stream_temp_ops;
 }

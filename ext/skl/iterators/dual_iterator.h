@@ -22,7 +22,7 @@ enum skl_dual_kind : int32_t {
     kind_recursive_callback_filter,
 };
 
-// It holds the callable's value and the object that it is bound to.
+// A filter by callback holds the callable's value and the object that it is bound to.
 using skl_callback_filter = vorn_callable;
 
 // A constructor may have failed half-way, and a subclass may have called that of a more distant ancestor. So the

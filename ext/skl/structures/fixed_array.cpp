@@ -241,7 +241,7 @@ void fn_to_array(vorn_execute_data* frame, vval* return_value) {
     for (const vval& cell : self->cells()) vorn_hash_append(return_value->arr, skl_copy_of(cell));
 }
 
-// One more than the largest key; −1 after an exception.
+// Returns one more than the largest key, or −1 after an exception.
 int64_t size_for_keys(const vorn_array* data) {
     int64_t largest = -1;
     const char* fault = nullptr;

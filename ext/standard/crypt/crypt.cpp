@@ -42,7 +42,6 @@ vorn_string* kiv_crypt(const char* password, size_t, const char* salt, size_t, b
 
 namespace {
 
-// string crypt(string $str [, string $salt])
 void fn_crypt(vorn_execute_data* frame, vval* return_value) {
     std::string_view text, given;
     if (!read_args(frame, text, OPTIONAL, given)) return;

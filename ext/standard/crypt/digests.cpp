@@ -4,14 +4,12 @@
 
 namespace {
 
-// string NAME(string $str [, bool $raw_output])
 template <const kiv_hash_ops& ops> void fn_digest(vorn_execute_data* frame, vval* return_value) {
     std::string_view text;
     bool binary = false;
     if (read_args(frame, text, OPTIONAL, binary)) kiv_hash_text(return_value, &ops, text, nullptr, binary);
 }
 
-// string|false NAME_file(string $filename [, bool $raw_output])
 template <const kiv_hash_ops& ops> void fn_digest_file(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     bool binary = false;

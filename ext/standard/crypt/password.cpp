@@ -170,7 +170,6 @@ void hash_with_argon2(vval* result, const vorn_string* password, argon2_type typ
     result->set_false();
 }
 
-// string|false|null password_hash(string $password, int $algo [, array|object $options])
 void fn_password_hash(vorn_execute_data* frame, vval* return_value) {
     vorn_string* password;
     int64_t algorithm;
@@ -186,7 +185,7 @@ void fn_password_hash(vorn_execute_data* frame, vval* return_value) {
     vval_release(&options);
 }
 
-// bool password_verify(string $password, string $hash), for every format of crypt()
+// Hashes of every format that crypt() knows are accepted.
 void fn_password_verify(vorn_execute_data* frame, vval* return_value) {
     constexpr size_t shortest = 13;
     vorn_string *password, *hash;
@@ -204,7 +203,6 @@ void fn_password_verify(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(made);
 }
 
-// bool password_needs_rehash(string $hash, int $algo [, array|object $options])
 void fn_password_needs_rehash(vorn_execute_data* frame, vval* return_value) {
     vorn_string* hash;
     int64_t algorithm;
@@ -220,7 +218,6 @@ void fn_password_needs_rehash(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(is_outdated);
 }
 
-// array password_get_info(string $hash)
 void fn_password_get_info(vorn_execute_data* frame, vval* return_value) {
     vorn_string* hash;
     if (!read_args(frame, hash)) return;

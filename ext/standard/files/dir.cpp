@@ -31,8 +31,7 @@ void set_default_dir(vorn_resource* resource) {
     if (vorn_resource* old = std::exchange(kiv_default_dir, resource)) vorn_list_delete(old);
 }
 
-// resource|false opendir(string $path [, resource $context]), Directory|false dir(string $directory [, resource
-//     $context])
+// This opens a folder for opendir(), and for dir(), which puts it into an object.
 template <bool as_object> void kiv_do_opendir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     vorn_resource* context = nullptr;
@@ -79,7 +78,6 @@ kiv_stream* find_directory(vorn_execute_data* frame, vval* return_value) {
     return nullptr;
 }
 
-// null|false closedir([resource $handle])
 void fn_closedir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
@@ -90,7 +88,6 @@ void fn_closedir(vorn_execute_data* frame, vval* return_value) {
     return_value->set_null();
 }
 
-// null|false rewinddir([resource $handle])
 void fn_rewinddir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
@@ -98,7 +95,6 @@ void fn_rewinddir(vorn_execute_data* frame, vval* return_value) {
     return_value->set_null();
 }
 
-// string|false readdir([resource $handle])
 void fn_readdir(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = find_directory(frame, return_value);
     if (!stream) return;
@@ -112,7 +108,6 @@ void warn_with_number() {
     kiv_warn("%s (errno %d)", std::strerror(error), error);
 }
 
-// bool chdir(string $directory)
 void fn_chdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     return_value->set_false();
@@ -124,7 +119,6 @@ void fn_chdir(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-// bool chroot(string $directory)
 void fn_chroot(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     return_value->set_false();
@@ -135,7 +129,6 @@ void fn_chroot(vorn_execute_data* frame, vval* return_value) {
     return_value->set_true();
 }
 
-// string|false getcwd()
 void fn_getcwd(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     char path[KIV_MAXPATHLEN];
@@ -148,7 +141,6 @@ bool is_directory(const char* path) {
     return stat(path, &st) == 0 && S_ISDIR(st.st_mode);
 }
 
-// array|false glob(string $pattern [, int $flags])
 void fn_glob(vorn_execute_data* frame, vval* return_value) {
     static glob_t found; // the C library's memory: what a fatal error leaves goes with the next call
     vorn_string* pattern;
@@ -179,7 +171,6 @@ void fn_glob(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// array|false scandir(string $directory [, int $sorting_order [, resource $context]])
 void fn_scandir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     int64_t order = SCANDIR_SORT_ASCENDING;

@@ -44,7 +44,6 @@ void close_whole_file(kiv_stream* stream, vval* result) {
     kiv_stream_close(stream);
 }
 
-// resource|false fopen(string $filename, string $mode [, bool $use_include_path [, resource|null $context]])
 void fn_fopen(vorn_execute_data* frame, vval* return_value) {
     vorn_string *filename, *mode;
     bool use_include_path = false;
@@ -55,14 +54,12 @@ void fn_fopen(vorn_execute_data* frame, vval* return_value) {
         kiv_stream_to_vval(stream, return_value);
 }
 
-// resource|false tmpfile()
 void fn_tmpfile(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     if (kiv_stream* stream = _kiv_stream_fopen_tmpfile()) kiv_stream_to_vval(stream, return_value);
     else return_value->set_false();
 }
 
-// resource|false popen(string $command, string $mode)
 void fn_popen(vorn_execute_data* frame, vval* return_value) {
     vorn_string *command, *mode;
     if (!read_args(frame, as_path(command), mode)) return;
@@ -91,7 +88,6 @@ bool close_may_lose_data(const kiv_stream* stream) {
     return (!is_to_program || stream->writefilters.head) && std::strpbrk(stream->mode, "waxc+");
 }
 
-// bool fclose(resource $handle)
 void fn_fclose(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream || !may_close(stream)) return;
@@ -100,7 +96,7 @@ void fn_fclose(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(_kiv_stream_free(stream, STREAM_FREE_KEEP_RESOURCE | how) >= 0 || !may_lose_data);
 }
 
-// int pclose(resource $handle): the exit status
+// The result is the program's exit status.
 void fn_pclose(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream || !may_close(stream)) return;
@@ -122,7 +118,6 @@ vorn_string* read_line(kiv_stream* stream, bool has_length, int64_t length) {
     return is_length(length) ? kiv_stream_read_line(stream, static_cast<size_t>(length) - 1) : nullptr;
 }
 
-// string|false fgets(resource $handle [, int $length])
 void fn_fgets(vorn_execute_data* frame, vval* return_value) {
     int64_t length = 0;
     kiv_stream* stream = read_handle(frame, return_value, OPTIONAL, length);
@@ -130,7 +125,6 @@ void fn_fgets(vorn_execute_data* frame, vval* return_value) {
     if (vorn_string* line = read_line(stream, frame->num_args() > 1, length)) return_value->set_string(line);
 }
 
-// string|false fgetss(resource $handle [, int $length [, string $allowable_tags]])
 void fn_fgetss(vorn_execute_data* frame, vval* return_value) {
     int64_t length = 0;
     std::string_view allowed;
@@ -143,14 +137,12 @@ void fn_fgetss(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(vorn_string_resize(line, left));
 }
 
-// string|false fgetc(resource $handle)
 void fn_fgetc(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream) return;
     if (int c = _kiv_stream_getc(stream); c >= 0) return_value->set_interned(vorn_one_char_string[c]);
 }
 
-// array|int|false|null fscanf(resource $handle, string $format [, &...$variables])
 void fn_fscanf(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     vorn_string* format;
@@ -165,24 +157,20 @@ void fn_fscanf(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(line);
 }
 
-// string|false fread(resource $handle, int $length)
 void fn_fread(vorn_execute_data* frame, vval* return_value) {
     int64_t length;
     if (kiv_stream* stream = read_handle(frame, return_value, length)) kiv_fread(stream, length, return_value);
 }
 
-// bool feof(resource $handle)
 void fn_feof(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream* stream = read_handle(frame, return_value)) return_value->set_bool(_kiv_stream_eof(stream));
 }
 
-// int|false fpassthru(resource $handle)
 void fn_fpassthru(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream* stream = read_handle(frame, return_value))
         return_value->set_long(static_cast<int64_t>(_kiv_stream_passthru(stream)));
 }
 
-// int|false fwrite(resource $handle, string $string [, int $length])
 void fn_fwrite(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     std::string_view text;
@@ -195,12 +183,10 @@ void fn_fwrite(vorn_execute_data* frame, vval* return_value) {
         return_value->set_long(static_cast<int64_t>(_kiv_stream_write(stream, text.data(), count)));
 }
 
-// bool fflush(resource $handle)
 void fn_fflush(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream* stream = read_handle(frame, return_value)) return_value->set_bool(!_kiv_stream_flush(stream, 0));
 }
 
-// bool ftruncate(resource $handle, int $size)
 void fn_ftruncate(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     int64_t size;
@@ -214,34 +200,29 @@ void fn_ftruncate(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(_kiv_stream_truncate_set_size(stream, static_cast<size_t>(size)) == STREAM_OPTION_OK);
 }
 
-// bool rewind(resource $handle)
 void fn_rewind(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream* stream = read_handle(frame, return_value))
         return_value->set_bool(_kiv_stream_seek(stream, 0, SEEK_SET) != -1);
 }
 
-// int|false ftell(resource $handle)
 void fn_ftell(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_handle(frame, return_value);
     if (!stream) return;
     if (int64_t position = _kiv_stream_tell(stream); position != -1) return_value->set_long(position);
 }
 
-// int|false fseek(resource $handle, int $offset [, int $whence])
 void fn_fseek(vorn_execute_data* frame, vval* return_value) {
     int64_t offset, whence = SEEK_SET;
     if (kiv_stream* stream = read_handle(frame, return_value, offset, OPTIONAL, whence))
         return_value->set_long(_kiv_stream_seek(stream, offset, static_cast<int>(whence)));
 }
 
-// array|false fstat(resource $handle)
 void fn_fstat(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_statbuf ssb;
     kiv_stream* stream = read_handle(frame, return_value);
     if (stream && _kiv_stream_stat(stream, &ssb) == 0) kiv_stat_to_array(&ssb, return_value);
 }
 
-// bool|null flock(resource $handle, int $operation [, int &$wouldblock])
 void fn_flock(vorn_execute_data* frame, vval* return_value) {
     static constexpr int system_locks[] = {0, LOCK_SH, LOCK_EX, LOCK_UN};
     vorn_resource* handle;
@@ -265,7 +246,6 @@ void fn_flock(vorn_execute_data* frame, vval* return_value) {
     if (errno == EWOULDBLOCK) report(1);
 }
 
-// int|false readfile(string $filename [, bool $use_include_path [, resource|null $context]])
 void fn_readfile(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     bool use_include_path = false;
@@ -278,8 +258,6 @@ void fn_readfile(vorn_execute_data* frame, vval* return_value) {
     close_whole_file(stream, return_value);
 }
 
-// string|false file_get_contents(string $filename [, bool $use_include_path [, resource|null $context [, int $offset
-//     [, int $maxlen]]]])
 void fn_file_get_contents(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     bool use_include_path = false;
@@ -364,7 +342,6 @@ bool lock_and_truncate(kiv_stream* stream, bool truncate) {
     return true;
 }
 
-// int|false file_put_contents(string $filename, mixed $data [, int $flags [, resource|null $context]])
 void fn_file_put_contents(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     vval* data;
@@ -394,7 +371,6 @@ void fn_file_put_contents(vorn_execute_data* frame, vval* return_value) {
     if (kiv_stream_close(stream) < 0) return_value->set_false();
 }
 
-// array|false file(string $filename [, int $flags [, resource|null $context]])
 void fn_file(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     int64_t flags = 0;
@@ -431,7 +407,6 @@ void fn_file(vorn_execute_data* frame, vval* return_value) {
     close_whole_file(stream, return_value);
 }
 
-// string|false tempnam(string $dir, string $prefix)
 void fn_tempnam(vorn_execute_data* frame, vval* return_value) {
     vorn_string *dir, *prefix;
     if (!read_args(frame, as_path(dir), as_path(prefix))) return;

@@ -142,7 +142,7 @@ bool change_holder(const holder_kind& kind, const char* filename, vval* holder, 
     return kiv_succeeded((of_link ? lchown : chown)(path, is_owner ? id : unchanged, is_owner ? unchanged : id));
 }
 
-// bool chown(string $filename, string|int $user); the same for groups, and for links themselves
+// One function serves chown and chgrp, and their kin for links themselves.
 template <const holder_kind& kind, bool of_link> void fn_change_holder(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     vval* holder;
@@ -151,7 +151,6 @@ template <const holder_kind& kind, bool of_link> void fn_change_holder(vorn_exec
     else if (&kind == &groups) return_value->set_false();
 }
 
-// bool chmod(string $filename, int $mode)
 void fn_chmod(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     int64_t mode;
@@ -181,7 +180,6 @@ bool touch(const char* filename, utimbuf* times) {
     return stream;
 }
 
-// bool touch(string $filename [, int $time [, int $atime]])
 void fn_touch(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     int64_t time = 0, atime = 0;
@@ -191,7 +189,7 @@ void fn_touch(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(touch(filename->bytes, given > 1 ? &times : nullptr));
 }
 
-// float|false disk_total_space(string $directory); the same for what is free
+// One function serves the total and the free space.
 template <auto blocks> void fn_disk_space(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     if (!read_args(frame, as_path(directory))) return;
@@ -202,7 +200,6 @@ template <auto blocks> void fn_disk_space(vorn_execute_data* frame, vval* return
                              static_cast<double>(fs.f_frsize ? fs.f_frsize : fs.f_bsize));
 }
 
-// null clearstatcache([bool $clear_realpath_cache [, string $filename]])
 void fn_clearstatcache(vorn_execute_data* frame, vval*) {
     bool clear_realpath_cache = false;
     std::string_view filename;

@@ -26,7 +26,6 @@ void return_change(vval* return_value, int succeeded) {
     return_value->set_bool(succeeded);
 }
 
-// bool mkdir(string $pathname [, int $mode [, bool $recursive [, resource|null $context]]])
 void fn_mkdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* pathname;
     int64_t mode = 0777;
@@ -39,7 +38,6 @@ void fn_mkdir(vorn_execute_data* frame, vval* return_value) {
         _kiv_stream_mkdir(pathname->bytes, static_cast<int>(mode), options, kiv_context_of(context)));
 }
 
-// bool rmdir(string $dirname [, resource|null $context])
 void fn_rmdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* dirname;
     vorn_resource* context = nullptr;
@@ -48,7 +46,6 @@ void fn_rmdir(vorn_execute_data* frame, vval* return_value) {
     return_change(return_value, _kiv_stream_rmdir(dirname->bytes, STREAM_REPORT_ERRORS, kiv_context_of(context)));
 }
 
-// bool rename(string $oldname, string $newname [, resource|null $context])
 void fn_rename(vorn_execute_data* frame, vval* return_value) {
     vorn_string *from, *to;
     vorn_resource* context = nullptr;
@@ -63,7 +60,6 @@ void fn_rename(vorn_execute_data* frame, vval* return_value) {
     return_change(return_value, wrapper->wops->rename(wrapper, from->bytes, to->bytes, 0, kiv_context_of(context)));
 }
 
-// bool unlink(string $filename [, resource|null $context])
 void fn_unlink(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     vorn_resource* given = nullptr;
@@ -77,7 +73,6 @@ void fn_unlink(vorn_execute_data* frame, vval* return_value) {
     return_change(return_value, wrapper->wops->unlink(wrapper, filename->bytes, STREAM_REPORT_ERRORS, context));
 }
 
-// bool copy(string $source, string $dest [, resource|null $context])
 void fn_copy(vorn_execute_data* frame, vval* return_value) {
     vorn_string *from, *to;
     vorn_resource* context = nullptr;
@@ -90,7 +85,6 @@ void fn_copy(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(kiv_copy_file_ctx(from->bytes, to->bytes, 0, kiv_context_of(context)) == SUCCESS);
 }
 
-// string|false readlink(string $path)
 void fn_readlink(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     if (!read_args(frame, as_path(path))) return;
@@ -101,7 +95,7 @@ void fn_readlink(vorn_execute_data* frame, vval* return_value) {
     if (kiv_succeeded(length < 0)) return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
 }
 
-// int|false linkinfo(string $path): the link's device
+// The result is the link's device.
 void fn_linkinfo(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     if (!read_args(frame, as_path(path))) return;
@@ -116,7 +110,6 @@ void fn_linkinfo(vorn_execute_data* frame, vval* return_value) {
 
 bool is_url(const vorn_string* path) { return kiv_stream_locate_url_wrapper(path->bytes, nullptr, STREAM_LOCATE_ONLY); }
 
-// bool symlink(string $target, string $link), bool link(string $target, string $link)
 template <bool symbolic> void fn_link(vorn_execute_data* frame, vval* return_value) {
     vorn_string *target, *link;
     if (!read_args(frame, as_path(target), as_path(link))) return;
@@ -138,7 +131,7 @@ template <bool symbolic> void fn_link(vorn_execute_data* frame, vval* return_val
     return_value->set_bool(kiv_succeeded((symbolic ? symlink : ::link)(target->bytes, link->bytes)));
 }
 
-// int umask([int $mask]): the previous one
+// The result is the previous mask.
 void fn_umask(vorn_execute_data* frame, vval* return_value) {
     int64_t mask = 077;
     if (!read_args(frame, OPTIONAL, mask)) return return_value->set_false();
@@ -148,7 +141,6 @@ void fn_umask(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(before);
 }
 
-// string|false realpath(string $path)
 void fn_realpath(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     if (!read_args(frame, as_path(path))) return;
@@ -158,7 +150,6 @@ void fn_realpath(vorn_execute_data* frame, vval* return_value) {
     else return_value->set_false();
 }
 
-// bool fnmatch(string $pattern, string $filename [, int $flags])
 void fn_fnmatch(vorn_execute_data* frame, vval* return_value) {
     vorn_string *pattern, *filename;
     int64_t flags = 0;
@@ -255,7 +246,6 @@ struct meta_tag {
     }
 };
 
-// array|false get_meta_tags(string $filename [, bool $use_include_path])
 void fn_get_meta_tags(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     bool use_include_path = false;

@@ -113,7 +113,6 @@ void convert(vorn_string* text, char name, const char* side, byte_map cyrillic_c
     kiv_warn("Unknown %s charset: %c", side, name);
 }
 
-// string NAME(string $text)
 template <vorn_string* (*encode)(const char* bytes, size_t length)>
 void fn_encode(vorn_execute_data* frame, vval* return_value) {
     string_view text;

@@ -150,8 +150,6 @@ bool read_format(csv_format* format, string_view delimiter, string_view enclosur
            take(escape, &format->escape, "escape", no_escape);
 }
 
-// array|false fgetcsv(resource $handle [, int|null $length [, string $delimiter [, string $enclosure [, string
-// $escape]]]])
 void fn_fgetcsv(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     vval* length = nullptr;
@@ -169,7 +167,6 @@ void fn_fgetcsv(vorn_execute_data* frame, vval* return_value) {
     vorn_string_release(line);
 }
 
-// int|false fputcsv(resource $handle, array $fields [, string $delimiter [, string $enclosure [, string $escape]]])
 void fn_fputcsv(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     vorn_array* fields;

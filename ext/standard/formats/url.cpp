@@ -115,7 +115,6 @@ constexpr vorn_string* kiv_url::*texts[] = {&kiv_url::scheme, &kiv_url::host, nu
                                             &kiv_url::pass,   &kiv_url::path, &kiv_url::query, &kiv_url::fragment};
 constexpr size_t PORT = 2;
 
-// array|string|int|null|false parse_url(string $url [, int $component])
 void fn_parse_url(vorn_execute_data* frame, vval* return_value) {
     string_view text;
     int64_t wanted = -1;
@@ -259,7 +258,6 @@ struct query_writer {
     }
 };
 
-// string|false http_build_query(array|object $data [, string $prefix [, string $separator [, int $encoding]]])
 void fn_http_build_query(vorn_execute_data* frame, vval* return_value) {
     vval* data;
     string_view prefix, separator;
@@ -317,7 +315,6 @@ void add_named_header(vval* headers, string_view line) {
     add_next_index_stringl(before, text.data(), text.size());
 }
 
-// array|false get_headers(string $url [, int $format [, resource|null $context]])
 void fn_get_headers(vorn_execute_data* frame, vval* return_value) {
     string_view url;
     int64_t format = 0;

@@ -219,7 +219,7 @@ void fn_unregister_tick_function(vorn_execute_data* frame, vval*) {
 // Nothing is being serialized any more, whatever a fatal error cut short.
 void kiv_call_shutdown_functions() {
     kiv_forget_serialization();
-    // Those of the page have ended, and stay so when a shutdown function registers another one.
+    // The tick functions of the page have ended, and stay so when a shutdown function registers another one.
     basic_globals.ended_tick_functions = std::exchange(basic_globals.tick_functions, nullptr);
     if (!basic_globals.shutdown_functions) return;
     vorn_guard(run_shutdown_functions);

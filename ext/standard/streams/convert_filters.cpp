@@ -143,7 +143,7 @@ struct quoted_printable_encoder : kiv_conv {
         else put_plain(c, output);
     }
 
-    // It was no line break after all.
+    // What was held back was no line break after all.
     void put_held(conversion_output* output) {
         size_t count = std::exchange(matched, 0);
         for (size_t i = 0; i < count; ++i) put(line_break[i], output);

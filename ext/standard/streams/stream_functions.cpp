@@ -94,7 +94,6 @@ void kiv_parse_context_params(kiv_stream_context* context, const vorn_array* par
     }
 }
 
-// resource stream_context_create([array|null $options [, array|null $params]])
 void fn_context_create(vorn_execute_data* frame, vval* return_value) {
     vorn_array *options = nullptr, *params = nullptr;
     if (!read_args(frame, OPTIONAL, or_null(options), or_null(params))) return;
@@ -104,15 +103,13 @@ void fn_context_create(vorn_execute_data* frame, vval* return_value) {
     if (params) kiv_parse_context_params(context, params);
 }
 
-// array|false stream_context_get_options(resource $stream_or_context)
 void fn_context_get_options(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* value;
     if (!read_args(frame, value)) return;
     if (kiv_stream_context* context = require_context(value, return_value)) vval_copy(return_value, &context->options);
 }
 
-// bool stream_context_set_option(resource $stream_or_context, array $options)
-// bool stream_context_set_option(resource $stream_or_context, string $wrapper, string $option, mixed $value)
+// Either an array has all options, or the arguments name the wrapper, the option and its value.
 void fn_context_set_option(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* value;
     vorn_array* options = nullptr;
@@ -127,7 +124,6 @@ void fn_context_set_option(vorn_execute_data* frame, vval* return_value) {
     });
 }
 
-// bool stream_context_set_params(resource $stream_or_context, array $params)
 void fn_context_set_params(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* value;
     vorn_array* params;
@@ -136,7 +132,6 @@ void fn_context_set_params(vorn_execute_data* frame, vval* return_value) {
                    [=](kiv_stream_context* context) { kiv_parse_context_params(context, params); });
 }
 
-// array|false stream_context_get_params(resource $stream_or_context)
 void fn_context_get_params(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* value;
     if (!read_args(frame, value)) return;
@@ -153,7 +148,6 @@ void fn_context_get_params(vorn_execute_data* frame, vval* return_value) {
     add_assoc_vval(return_value, "options", &copy);
 }
 
-// resource stream_context_get_default([array $options]), resource stream_context_set_default(array $options)
 template <bool is_set> void fn_context_default(vorn_execute_data* frame, vval* return_value) {
     vorn_array* options = nullptr;
     if (!(is_set ? read_args(frame, options) : read_args(frame, OPTIONAL, options))) return;
@@ -168,8 +162,7 @@ int64_t chains_of_mode(const char* mode) {
     return (std::strpbrk(mode, "r+") ? FILTER_READ : 0) | (std::strpbrk(mode, "w+a") ? FILTER_WRITE : 0);
 }
 
-// resource|false stream_filter_append(resource $stream, string $filtername [, int $read_write [, mixed $params]]); at
-// the other end of the chain for prepend
+// A prepended filter goes to the other end of the chain.
 template <int (*attach)(kiv_stream_filter_chain*, kiv_stream_filter*)>
 void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
@@ -200,7 +193,6 @@ void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     return_value->set_resource(filter->res);
 }
 
-// bool stream_filter_remove(resource $filter)
 void fn_filter_remove(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     if (!read_args(frame, handle)) return;
@@ -224,7 +216,6 @@ bool seek_or_warn(kiv_stream* stream, int64_t position, int64_t offset, int when
     return false;
 }
 
-// string|false stream_get_contents(resource $source [, int $maxlen [, int $offset]])
 void fn_get_contents(vorn_execute_data* frame, vval* return_value) {
     int64_t max_length = -1, offset = -1;
     vorn_resource* source;
@@ -248,7 +239,6 @@ void fn_get_contents(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(text ? text : vorn_empty_string);
 }
 
-// int|false stream_copy_to_stream(resource $source, resource $dest [, int $maxlen [, int $pos]])
 void fn_copy_to_stream(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* to;
     int64_t max_length = -1, position = 0;
@@ -261,7 +251,6 @@ void fn_copy_to_stream(vorn_execute_data* frame, vval* return_value) {
         return_value->set_long(static_cast<int64_t>(copied));
 }
 
-// string|false stream_get_line(resource $stream, int $maxlen [, string $ending])
 void fn_get_line(vorn_execute_data* frame, vval* return_value) {
     constexpr int64_t default_length = 8192;
     vorn_resource* handle;
@@ -277,7 +266,6 @@ void fn_get_line(vorn_execute_data* frame, vval* return_value) {
         return_value->set_string(line);
 }
 
-// array|false stream_get_meta_data(resource $fp)
 void fn_get_meta_data(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_stream_args(frame, return_value);
     if (!stream) return;
@@ -300,7 +288,6 @@ void fn_get_meta_data(vorn_execute_data* frame, vval* return_value) {
     if (stream->orig_path) add_assoc_string(return_value, "uri", stream->orig_path);
 }
 
-// array|false stream_get_wrappers(), array|false stream_get_transports()
 template <vorn_array* (*table)()> void fn_get_names(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     return_value->set_false();
@@ -311,7 +298,6 @@ template <vorn_array* (*table)()> void fn_get_names(vorn_execute_data* frame, vv
         if (bucket.key) add_next_index_str(return_value, vorn_string_copy(bucket.key));
 }
 
-// string|false stream_resolve_include_path(string $filename)
 void fn_resolve_include_path(vorn_execute_data* frame, vval* return_value) {
     vorn_string* filename;
     if (!read_args(frame, as_path(filename))) return;
@@ -323,7 +309,6 @@ void fn_resolve_include_path(vorn_execute_data* frame, vval* return_value) {
     else vorn_string_release(path);
 }
 
-// bool stream_is_local(resource|string $stream)
 void fn_is_local(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     if (!read_args(frame, value)) return;
@@ -340,14 +325,12 @@ void fn_is_local(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(wrapper && !wrapper->is_url);
 }
 
-// bool stream_supports_lock(resource $stream)
 void fn_supports_lock(vorn_execute_data* frame, vval* return_value) {
     void* question = reinterpret_cast<void*>(1);
     if (kiv_stream* stream = read_stream_args(frame, return_value))
         return_value->set_bool(_kiv_stream_set_option(stream, STREAM_OPTION_LOCKING, 0, question) == STREAM_OPTION_OK);
 }
 
-// bool stream_isatty(resource $stream)
 void fn_isatty(vorn_execute_data* frame, vval* return_value) {
     kiv_stream* stream = read_stream_args(frame, return_value);
     if (!stream) return;
@@ -360,7 +343,6 @@ void fn_isatty(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-// bool stream_set_blocking(resource $socket, bool $mode)
 void fn_set_blocking(vorn_execute_data* frame, vval* return_value) {
     bool blocking;
     if (kiv_stream* stream = read_stream_args(frame, return_value, blocking))
@@ -368,7 +350,6 @@ void fn_set_blocking(vorn_execute_data* frame, vval* return_value) {
                                STREAM_OPTION_ERR);
 }
 
-// bool stream_set_timeout(resource $stream, int $seconds [, int $microseconds])
 void fn_set_timeout(vorn_execute_data* frame, vval* return_value) {
     int64_t seconds, microseconds = 0;
     kiv_stream* stream = read_stream_args(frame, return_value, seconds, OPTIONAL, microseconds);
@@ -378,7 +359,7 @@ void fn_set_timeout(vorn_execute_data* frame, vval* return_value) {
     return_value->set_bool(_kiv_stream_set_option(stream, STREAM_OPTION_READ_TIMEOUT, 0, &timeout) == STREAM_OPTION_OK);
 }
 
-// int|false stream_set_write_buffer(resource $fp, int $buffer), the same for reading: 0, or −1
+// The result is 0, or −1 when the stream refuses.
 template <int option> void fn_set_buffer(vorn_execute_data* frame, vval* return_value) {
     int64_t buffer;
     kiv_stream* stream = read_stream_args(frame, return_value, buffer);
@@ -389,7 +370,7 @@ template <int option> void fn_set_buffer(vorn_execute_data* frame, vval* return_
     return_value->set_long(result == STREAM_OPTION_OK ? 0 : -1);
 }
 
-// int|false stream_set_chunk_size(resource $fp, int $chunk_size): the previous one
+// The result is the previous size.
 void fn_set_chunk_size(vorn_execute_data* frame, vval* return_value) {
     vorn_resource* handle;
     int64_t size;

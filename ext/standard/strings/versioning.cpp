@@ -59,7 +59,6 @@ int compare_canonical(const char* a, const char* b) {
     return a ? compare_rest(a) : -compare_rest(b);
 }
 
-// int|bool|null version_compare(string $a, string $b [, string $operator])
 void fn_version_compare(vorn_execute_data* frame, vval* return_value) {
     // An operator may be shortened. Each holds for some of the results −1, 0 and 1: bits 0, 1 and 2.
     static constexpr struct {

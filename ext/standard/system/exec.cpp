@@ -48,8 +48,6 @@ bool is_command(const vorn_string* command) {
     return false;
 }
 
-// string|null|false exec(string $command [, array &$output [, int &$result_code]])
-// string|null|false system(string $command [, int &$result_code]), and the same for passthru
 template <int mode> void fn_exec(vorn_execute_data* frame, vval* return_value) {
     vorn_string* command;
     vval *lines = nullptr, *status = nullptr;
@@ -73,7 +71,6 @@ template <int mode> void fn_exec(vorn_execute_data* frame, vval* return_value) {
     vval_replace(status, &number);
 }
 
-// string|null|false shell_exec(string $cmd)
 void fn_shell_exec(vorn_execute_data* frame, vval* return_value) {
     vorn_string* command;
     if (!read_args(frame, command)) return;
@@ -87,7 +84,6 @@ void fn_shell_exec(vorn_execute_data* frame, vval* return_value) {
     kiv_stream_close(stream);
 }
 
-// bool proc_nice(int $priority)
 void fn_proc_nice(vorn_execute_data* frame, vval* return_value) {
     int64_t priority;
     return_value->set_false();
@@ -141,7 +137,6 @@ vorn_string* escape(std::string_view text, const char* what, const char* escaped
     return is_too_long(result->len, cmd_max_len + 1, escaped_what) ? vorn_empty_string : result;
 }
 
-// string escapeshellcmd(string $command), string escapeshellarg(string $arg)
 template <vorn_string* (*escaped)(const char*)> void fn_escape(vorn_execute_data* frame, vval* return_value) {
     vorn_string* text;
     if (!read_args(frame, text)) return;

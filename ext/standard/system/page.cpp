@@ -16,7 +16,6 @@
 
 namespace {
 
-// int|false getmyuid() and the others
 template <int64_t (*value)()> void fn_page(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame)) return;
     if (int64_t number = value(); number >= 0) return_value->set_long(number);
@@ -29,7 +28,7 @@ int64_t page_inode() {
     return basic_globals.page_inode;
 }
 
-// int ftok(string $pathname, string $proj): −1 on failure
+// The result is −1 on failure.
 void fn_ftok(vorn_execute_data* frame, vval* return_value) {
     vorn_string *pathname, *project;
     if (!read_args(frame, as_path(pathname), project)) return;

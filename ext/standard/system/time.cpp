@@ -62,7 +62,6 @@ void fn_getrusage(vorn_execute_data* frame, vval* return_value) {
     kiv_add_usage(return_value, usage);
 }
 
-// string uniqid([string $prefix [, bool $more_entropy]])
 void fn_uniqid(vorn_execute_data* frame, vval* return_value) {
     static timeval last; // no two calls of a process get the same microsecond
     std::string_view prefix;
@@ -79,7 +78,6 @@ void fn_uniqid(vorn_execute_data* frame, vval* return_value) {
     return_value->set_string(smart_str_extract(&id));
 }
 
-// array|false strptime(string $timestamp, string $format)
 void fn_strptime(vorn_execute_data* frame, vval* return_value) {
     std::string_view text, format;
     if (!read_args(frame, text, format)) return;

@@ -108,7 +108,7 @@ struct serializer {
         vval_release_nogc(&held);
     }
 
-    // Their number, and all of them but one that is hidden.
+    // Writes the number of the table's elements, and all of them but one that is hidden.
     void write_elements(vorn_array* table, const vval* container, const char* hidden) {
         size_t count = vorn_array_count(table), written = 0, place = smart_str_length(out);
         if (hidden && vorn_hash_str_exists(table, hidden, std::strlen(hidden))) --count;

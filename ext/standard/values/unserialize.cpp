@@ -352,7 +352,7 @@ struct reader {
         return store(where, value);
     }
 
-    // One that was begun: its elements come.
+    // An array or object that was begun: its elements come.
     struct container {
         vorn_refcounted* record; // null: it is complete already
         int64_t count;
@@ -539,7 +539,7 @@ struct reader {
         bytes text = *cursor;
         if (text[length] != '}') return false;
 
-        // It gets a cell that stays, which back-references in its text find.
+        // The object gets a cell that stays, which back-references in its text find.
         vval* cell = var_tmp_var(&state);
         cell->set_null();
         size_t number = state->place_count - 1;

@@ -85,7 +85,7 @@ void append_for_url(smart_str* out, string_view text, bool encode) {
     vorn_string_release(encoded);
 }
 
-// It may warn about the character set, which runs script code: the builder must not be one of a state.
+// Escaping may warn about the character set, which runs script code: the builder must not be one of a state.
 void append_for_form(smart_str* out, string_view text, bool encode) {
     if (!encode) return smart_str_append(out, text);
     vorn_string* escaped = kiv_escape_html_entities_ex(text.data(), text.size(), false, ENT_QUOTES | ENT_SUBSTITUTE,
