@@ -7,8 +7,8 @@
 # extensions nor other rooms see them, and no archive can stand in for the system's library. The first call through any
 # stub loads all the room's libraries: see main/kiv_libraries.h.
 #
-# A library's variables cannot be reached that way, and using one fails the build: kiv_library_symbol() gives its
-# address. Those that only hold a function to call (xmlFree) can be named in FUNCTION_POINTERS, and are read-only then.
+# A library's variables cannot be reached that way, and using one fails the build. Those that only hold a function to
+# call (xmlFree) can be named in FUNCTION_POINTERS, and are read-only then.
 
 # Makes the target NAME-joined, which is linked in place of the object library NAME.
 function(kiv_on_first_use name libraries function_pointers)

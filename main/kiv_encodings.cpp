@@ -24,7 +24,7 @@ size_t decode(char* bytes, size_t length, bool is_raw) {
     for (const char* at = bytes; at < end; ++at, ++to) {
         *to = *at == '+' && !is_raw ? ' ' : *at;
         if (*at != '%' || end - at < 3) continue;
-        int high = kiv_hex_digit(at[1]), low = kiv_hex_digit(at[2]);
+        int high = vorn_hex_digit(at[1]), low = vorn_hex_digit(at[2]);
         if (high < 0 || low < 0) continue;
         *to = static_cast<char>(high << 4 | low);
         at += 2;

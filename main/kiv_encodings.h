@@ -13,10 +13,3 @@ size_t kiv_raw_url_decode(char* bytes, size_t length);
 vorn_string* kiv_base64_encode(const char* bytes, size_t length);
 vorn_string* kiv_base64_decode_ex(const char* text, size_t length, bool strict);
 }
-
-// Returns the value of a hexadecimal digit, or -1 for any other character.
-constexpr int kiv_hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    char lower = c | 0x20;
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}

@@ -76,14 +76,6 @@ void kiv_adopt_libraries() {
     run_due_preparations();
 }
 
-void* kiv_library_symbol(const char* library, const char* name) {
-    void* address = dlsym(open_library(library), name);
-    if (!address) report_missing(library, name);
-    note_loaded(library);
-    run_due_preparations();
-    return address;
-}
-
 void kiv_bind_libraries(const char* libraries, const char* names, void** slots) {
     int callers_errno = errno;
     // All are opened before a slot is filled, since a failure must leave every slot null.

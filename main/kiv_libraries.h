@@ -15,12 +15,8 @@ void kiv_library_when_loaded(const char* library, void (*prepare)());
 // if they are in the process by now, and so runs what prepares them.
 void kiv_adopt_libraries();
 
-// The address of one of the library's variables or functions. Loads the library; a library or a name that is missing is
-// a fatal error.
-void* kiv_library_symbol(const char* library, const char* name);
-
 // For the jump stubs: loads the libraries, stores the address of each name in its slot, and makes the slots read-only.
-// Both lists are strings one after the other, ended by an empty one. It fails as kiv_library_symbol() does, and then
-// leaves all slots null.
+// Both lists are strings one after the other, ended by an empty one. A library or a name that is missing is a fatal
+// error, which leaves all slots null.
 void kiv_bind_libraries(const char* libraries, const char* names, void** slots);
 }

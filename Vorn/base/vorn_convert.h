@@ -2,6 +2,7 @@
 #pragma once
 
 #include "vorn_operators.h"
+#include "vorn_values.h"
 
 extern "C" {
 
@@ -49,24 +50,4 @@ template <class Body> VORN_INLINE auto vorn_holding(const vval* result, vval* op
     vval_release_nogc(&first);
     vval_release_nogc(&second);
     return answer;
-}
-
-// Stores a new value in a cell that script code may have changed meanwhile.
-VORN_INLINE void vorn_store(vval* cell, vval value) { vval_replace(cell, &value); }
-
-// These return a cell with the given value. The last takes over the string.
-VORN_INLINE vval vorn_long_value(int64_t number) {
-    vval value;
-    value.set_long(number);
-    return value;
-}
-VORN_INLINE vval vorn_double_value(double number) {
-    vval value;
-    value.set_double(number);
-    return value;
-}
-VORN_INLINE vval vorn_string_value(vorn_string* string) {
-    vval value;
-    value.set_string(string);
-    return value;
 }

@@ -179,3 +179,10 @@ inline bool vorn_string_equals(const vorn_string* a, const vorn_string* b) {
 }
 inline bool vorn_string_equals(const vorn_string* s, std::string_view text) { return vorn_view(s) == text; }
 bool vorn_string_equals_ci(const vorn_string* s, std::string_view text);
+
+// Returns the value of a hexadecimal digit, or -1 for any other character.
+constexpr int vorn_hex_digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    char lower = c | 0x20;
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}

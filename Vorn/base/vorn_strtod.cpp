@@ -8,6 +8,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "vorn_string.h"
+
 namespace {
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
@@ -46,9 +48,8 @@ double read_bits(const char* text, const char* digits, int bits, const char** en
     const char* p = digits;
     double value = 0;
     for (;; ++p) {
-        int c = static_cast<unsigned char>(*p);
-        int digit = is_digit(*p) ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : 16;
-        if (digit >> bits) break;
+        int digit = vorn_hex_digit(*p);
+        if (digit < 0 || digit >> bits) break;
         value = value * (1 << bits) + digit;
     }
     if (end) *end = p == digits ? text : p;

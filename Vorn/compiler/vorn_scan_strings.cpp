@@ -33,11 +33,6 @@ void vorn_scan_text(vval* value, const unsigned char* bytes, size_t length) {
     value->set_string(VORN_UNLIKELY(language_scanner_globals.output_filter) ? filtered(text) : text);
 }
 
-static int hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
 static bool is_octal_digit(char c) { return c >= '0' && c <= '7'; }
 
 static char* put_utf8(char* to, uint32_t code) {
@@ -56,8 +51,8 @@ static const char* decode_code_point(const char* from, const char* end, char** t
     static const char invalid[] = "Invalid UTF-8 codepoint escape sequence";
     uint32_t code = 0;
     const char* digits = from;
-    for (; from < end && hex_digit(*from) >= 0; ++from)
-        if (code <= 0x10FFFF) code = code * 16 + hex_digit(*from);
+    for (; from < end && vorn_hex_digit(*from) >= 0; ++from)
+        if (code <= 0x10FFFF) code = code * 16 + vorn_hex_digit(*from);
     if (from == digits || from == end || *from != '}') {
         vorn_throw_exception(vorn_ce_parse_error, invalid, 0);
         return nullptr;
@@ -100,10 +95,10 @@ static const char* decode_escape(const char* from, const char* end, char** to, c
         break;
     case 'x':
     case 'X':
-        if (from + 1 < end && hex_digit(from[1]) >= 0) {
-            int code = hex_digit(from[1]);
+        if (from + 1 < end && vorn_hex_digit(from[1]) >= 0) {
+            int code = vorn_hex_digit(from[1]);
             from += 2;
-            if (from < end && hex_digit(*from) >= 0) code = code * 16 + hex_digit(*from++);
+            if (from < end && vorn_hex_digit(*from) >= 0) code = code * 16 + vorn_hex_digit(*from++);
             *(*to)++ = code;
             return from;
         }

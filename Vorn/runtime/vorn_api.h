@@ -5,6 +5,7 @@
 
 #include "Vorn/base/vorn_errors.h"
 #include "Vorn/base/vorn_operators.h"
+#include "Vorn/base/vorn_values.h"
 #include "Vorn/objects/vorn_objects.h"
 #include "Vorn/vm/vorn_execute.h"
 #include "vorn_modules.h"

@@ -28,6 +28,7 @@ struct vorn_extension { // exported as "vorn_extension_entry"
     void (*fcall_begin_handler)(vorn_execute_data* frame);
     void (*fcall_end_handler)(vorn_execute_data* frame);
     void (*op_array_ctor)(vorn_op_array* op_array);
+    // Not called for the functions and classes that are left at a request's end: their memory goes as a whole.
     void (*op_array_dtor)(vorn_op_array* op_array);
     int (*api_no_check)(int api_no);
     int (*build_id_check)(const char* build_id);

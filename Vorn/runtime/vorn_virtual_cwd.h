@@ -65,6 +65,7 @@ int virtual_chdir(const char* path);
 int virtual_chdir_file(const char* path, int (*change)(const char* path));
 
 // These resolve a path and return what virtual_file_ex does. *out is request memory and the caller's in either case.
+// The first refuses everything but a regular file that exists.
 int virtual_filepath(const char* path, char** out);
 int virtual_filepath_ex(const char* path, char** out, vcwd_check check);
 

@@ -327,7 +327,7 @@ struct InitMethodCall {
     }
 
     template <Kind A, Kind B> static VORN_NOINLINE Next general(Frame* f, Next op) {
-        vval* operand = A == Kind::None ? &f->This : operand1 < A == Kind::None ? Kind::Tmp : A > (f, op);
+        vval* operand = A == Kind::None ? &f->This : operand1<(A == Kind::None ? Kind::Tmp : A)>(f, op);
         vorn_string* name = method_name<B>(f, op, "Method name must be a string");
         vval* value = vval_deref(operand);
         if (!name) return fail<A, B>(f, op);

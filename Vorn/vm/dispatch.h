@@ -206,9 +206,6 @@ VORN_INLINE Next poll(Frame* f, Next next) {
 }
 VORN_INLINE Next jump(Frame* f, Next op, uint32_t offset) { return poll(f, jump_target(op, offset)); }
 
-// After something that may have thrown in a frame whose opline stands: true when an exception is pending.
-VORN_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }
-
 // A comparison that was decided without a call does the conditional jump behind it at once and writes no result.
 VORN_INLINE Next branch_on(Frame* f, Next op, bool truth) {
     Next next = op + 1;

@@ -120,7 +120,7 @@ struct Yield {
                                           !(op->extended_value == from_call && !cell->is_reference()));
         if (!writable) {
             vorn_error(E_NOTICE, "Only variable references should be yielded by reference");
-            return take_value < A == Kind::Cv ? Kind::Tmp : A > (f, &generator->value, cell, op->op1);
+            return take_value<(A == Kind::Cv ? Kind::Tmp : A)>(f, &generator->value, cell, op->op1);
         }
         vval_copy(&generator->value, vm_as_reference(cell));
         if (A == Kind::Var && !operand->is_indirect()) vval_release_nogc(operand);

@@ -1,4 +1,4 @@
-// What runs right now.
+// Answers for native code about what runs right now: its file and line, its function, class and object.
 #include "vorn_globals.h"
 
 #include "Vorn/base/vorn_errors.h"

@@ -1,4 +1,4 @@
-// Building strings and printing them.
+// The instructions that join texts, make interpolated ones piece by piece ("ropes"), measure and print them.
 #include "follow.h"
 #include "place.h"
 #include "text.h"

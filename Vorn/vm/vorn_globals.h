@@ -81,3 +81,6 @@ struct vorn_executor_globals {
 };
 
 extern "C" vorn_executor_globals executor_globals;
+
+// Whether an exception is pending, which is asked after everything that can run script code.
+VORN_INLINE bool has_exception() { return VORN_UNLIKELY(executor_globals.exception != nullptr); }

@@ -5,6 +5,7 @@
 #include "Vorn/base/vorn_smart_str.h"
 #include "ext/standard/formats/html.h"
 #include "ext/standard/strings/escape.h"
+#include "ext/standard/strings/strip_tags.h"
 #include "filters.h"
 #include "main/zovu.h"
 

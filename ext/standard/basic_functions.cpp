@@ -10,6 +10,8 @@
 
 #include "Vorn/runtime/vorn_constants.h"
 #include "basic_globals.h"
+#include "ext/standard/formats/url.h"
+#include "ext/standard/numbers/kiv_math.h"
 #include "ext/standard/numbers/random.h"
 #include "ext/standard/script/info.h"
 #include "ext/standard/streams/network_wrappers.h"
@@ -86,20 +88,20 @@ void register_constants(int module_number) {
         {"INI_SCANNER_NORMAL", INI_SCANNER_NORMAL},
         {"INI_SCANNER_RAW", INI_SCANNER_RAW},
         {"INI_SCANNER_TYPED", INI_SCANNER_TYPED},
-        {"KIV_URL_SCHEME", 0},
-        {"KIV_URL_HOST", 1},
-        {"KIV_URL_PORT", 2},
-        {"KIV_URL_USER", 3},
-        {"KIV_URL_PASS", 4},
-        {"KIV_URL_PATH", 5},
-        {"KIV_URL_QUERY", 6},
-        {"KIV_URL_FRAGMENT", 7},
-        {"KIV_QUERY_RFC1738", 1},
-        {"KIV_QUERY_RFC3986", 2},
-        {"KIV_ROUND_HALF_UP", 1},
-        {"KIV_ROUND_HALF_DOWN", 2},
-        {"KIV_ROUND_HALF_EVEN", 3},
-        {"KIV_ROUND_HALF_ODD", 4},
+        {"KIV_URL_SCHEME", KIV_URL_SCHEME},
+        {"KIV_URL_HOST", KIV_URL_HOST},
+        {"KIV_URL_PORT", KIV_URL_PORT},
+        {"KIV_URL_USER", KIV_URL_USER},
+        {"KIV_URL_PASS", KIV_URL_PASS},
+        {"KIV_URL_PATH", KIV_URL_PATH},
+        {"KIV_URL_QUERY", KIV_URL_QUERY},
+        {"KIV_URL_FRAGMENT", KIV_URL_FRAGMENT},
+        {"KIV_QUERY_RFC1738", KIV_QUERY_RFC1738},
+        {"KIV_QUERY_RFC3986", KIV_QUERY_RFC3986},
+        {"KIV_ROUND_HALF_UP", KIV_ROUND_HALF_UP},
+        {"KIV_ROUND_HALF_DOWN", KIV_ROUND_HALF_DOWN},
+        {"KIV_ROUND_HALF_EVEN", KIV_ROUND_HALF_EVEN},
+        {"KIV_ROUND_HALF_ODD", KIV_ROUND_HALF_ODD},
         {"M_E", e},
         {"M_LOG2E", log2e},
         {"M_LOG10E", log10e},

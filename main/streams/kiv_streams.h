@@ -364,7 +364,7 @@ int _kiv_stream_getc(kiv_stream* stream);
 char* _kiv_stream_get_line(kiv_stream* stream, char* buffer, size_t max_length, size_t* length);
 
 // These return a line with its end, or the text up to a delimiter without it. The string is the caller's, or null when
-// nothing is there.
+// nothing is there. A maximum of 0 leaves room for nothing, so it gives null, too.
 vorn_string* kiv_stream_read_line(kiv_stream* stream, size_t max_length);
 vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const char* delimiter,
                                    size_t delimiter_length);

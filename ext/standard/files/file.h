@@ -18,6 +18,14 @@ enum kiv_file_flag : int {
 // … and to flock: not the system's numbers.
 enum kiv_file_lock : int { FILE_LOCK_SH = 1, FILE_LOCK_EX = 2, FILE_LOCK_UN = 3, FILE_LOCK_NB = 4 };
 
+// Which of a stream's two chains gets a filter, and how stream_socket_client connects.
+enum kiv_filter_chains : int64_t { STREAM_FILTER_READ = 1, STREAM_FILTER_WRITE = 2, STREAM_FILTER_ALL = 3 };
+enum kiv_client_flag : int64_t {
+    STREAM_CLIENT_PERSISTENT = 1,
+    STREAM_CLIENT_ASYNC_CONNECT = 2,
+    STREAM_CLIENT_CONNECT = 4,
+};
+
 extern "C" {
 
 // Returns the request's default context, which is made when it is first needed. The request owns it.

@@ -8,10 +8,10 @@
 
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
-#include "ext/standard/formats/html.h"
 #include "ext/standard/standard.h"
 #include "ext/standard/strings/path.h"
 #include "ext/standard/strings/scanf.h"
+#include "ext/standard/strings/strip_tags.h"
 #include "file.h"
 #include "main/kiv.h"
 #include "main/streams/kiv_streams.h"

@@ -32,8 +32,8 @@ vorn_string* decode_quoted(string_view text, bool underscore_is_space, bad_escap
             *to++ = c == '_' && underscore_is_space ? ' ' : c;
             continue;
         }
-        if (end - at >= 2 && kiv_hex_digit(at[0]) >= 0 && kiv_hex_digit(at[1]) >= 0) {
-            *to++ = static_cast<char>(kiv_hex_digit(at[0]) << 4 | kiv_hex_digit(at[1]));
+        if (end - at >= 2 && vorn_hex_digit(at[0]) >= 0 && vorn_hex_digit(at[1]) >= 0) {
+            *to++ = static_cast<char>(vorn_hex_digit(at[0]) << 4 | vorn_hex_digit(at[1]));
             at += 2;
             continue;
         }

@@ -261,10 +261,9 @@ reference read_reference(std::string_view text) {
         start = at += hex ? 2 : 1;
         uint32_t code = 0;
         for (; at < text.size() && code <= LAST_CODE; ++at) {
-            char c = text[at];
-            if (is_digit(c)) code = code * (hex ? 16 : 10) + (c - '0');
-            else if (hex && letter(c) >= 'a' && letter(c) <= 'f') code = code * 16 + (letter(c) - 'a' + 10);
-            else break;
+            int digit = vorn_hex_digit(text[at]);
+            if (digit < 0 || (!hex && digit > 9)) break;
+            code = code * (hex ? 16 : 10) + digit;
         }
         if (at == start || at == text.size() || text[at] != ';' || code > LAST_CODE) return {};
         return {at + 1, {}, code};
@@ -563,17 +562,6 @@ void fn_get_html_translation_table(vorn_execute_data* frame, vval* return_value)
         if (uint32_t code = to_unicode(charset, byte); code != HTML_UNMAPPED) to.add_all(set, code);
 }
 
-void fn_strip_tags(vorn_execute_data* frame, vval* return_value) {
-    std::string_view text;
-    vval* allowed = nullptr;
-    if (!read_args(frame, text, OPTIONAL, allowed)) return;
-    std::string_view list;
-    if (allowed) convert_to_string(allowed), list = vorn_view(allowed->str);
-    vorn_string* stripped = vorn_string_init(text);
-    size_t length = kiv_strip_tags(stripped->bytes, stripped->len, nullptr, list.data(), list.size());
-    return_value->set_string(vorn_string_resize(stripped, length));
-}
-
 int kiv_html_module_startup(int, int module_number) {
     static constexpr vorn_constant_entry constants[] = {
         {"HTML_SPECIALCHARS", 0},           {"HTML_ENTITIES", 1},
@@ -595,7 +583,6 @@ extern const vorn_function_entry kiv_functions_html[] = {
     function<"htmlspecialchars_decode($string, $quote_style=)">(fn_htmlspecialchars_decode),
     function<"html_entity_decode($string, $quote_style=, $encoding=)">(fn_html_entity_decode),
     function<"get_html_translation_table($table=, $quote_style=, $encoding=)">(fn_get_html_translation_table),
-    function<"strip_tags($str, $allowable_tags=)">(fn_strip_tags),
     function_table_end,
 };
 

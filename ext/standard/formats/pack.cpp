@@ -169,11 +169,11 @@ char* write_hex(char* to, std::string_view text, char letter, size_t count) {
         count = text.size();
     }
     for (size_t i = 0; i < count; ++i) {
-        char c = text[i], lower = c | 0x20;
-        int nibble = 0;
-        if (c >= '0' && c <= '9') nibble = c - '0';
-        else if (lower >= 'a' && lower <= 'f') nibble = lower - 'a' + 10;
-        else kiv_warn("Type %c: illegal hex digit %c", letter, c);
+        int nibble = vorn_hex_digit(text[i]);
+        if (nibble < 0) {
+            kiv_warn("Type %c: illegal hex digit %c", letter, text[i]);
+            nibble = 0;
+        }
         bool is_high = (letter == 'H') == (i % 2 == 0);
         if (i % 2 == 0) *to = 0;
         *to = static_cast<char>(*to | nibble << (is_high ? 4 : 0));

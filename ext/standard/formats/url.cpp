@@ -110,10 +110,9 @@ struct url_reader { // its functions are false when the text is no URL
     }
 };
 
-// In the order of the components' numbers, and of their names among the known strings.
+// In the order of kiv_url_component, and of their names among the known strings.
 constexpr vorn_string* kiv_url::*texts[] = {&kiv_url::scheme, &kiv_url::host, nullptr,         &kiv_url::user,
                                             &kiv_url::pass,   &kiv_url::path, &kiv_url::query, &kiv_url::fragment};
-constexpr size_t PORT = 2;
 
 void fn_parse_url(vorn_execute_data* frame, vval* return_value) {
     string_view text;
@@ -126,7 +125,7 @@ void fn_parse_url(vorn_execute_data* frame, vval* return_value) {
 
     auto get = [&](size_t component, vval* to) {
         to->set_null();
-        if (component == PORT) {
+        if (component == KIV_URL_PORT) {
             if (has_port) to->set_long(url->port);
         } else if (vorn_string* found = url->*texts[component]) {
             to->set_string(vorn_string_copy(found));

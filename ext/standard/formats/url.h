@@ -15,6 +15,17 @@ struct kiv_url { // null: the URL has none
     vorn_string* fragment; // without "#"
 };
 
+enum kiv_url_component : int { // as parse_url is asked for them
+    KIV_URL_SCHEME,
+    KIV_URL_HOST,
+    KIV_URL_PORT,
+    KIV_URL_USER,
+    KIV_URL_PASS,
+    KIV_URL_PATH,
+    KIV_URL_QUERY,
+    KIV_URL_FRAGMENT,
+};
+
 enum kiv_query_encoding : int {
     KIV_QUERY_RFC1738 = 1, // as forms are sent: a space is "+"
     KIV_QUERY_RFC3986 = 2, // a space is "%20", and "~" stays

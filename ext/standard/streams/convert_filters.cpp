@@ -204,7 +204,7 @@ struct quoted_printable_decoder : kiv_conv {
         std::string_view line_end = self->line_end();
         for (size_t i = 0; i < input.size();) {
             char c = input[i];
-            int digit = kiv_hex_digit(c);
+            int digit = vorn_hex_digit(c);
             switch (self->place) {
             case TEXT: {
                 size_t end = std::min(input.find('=', i), input.size());

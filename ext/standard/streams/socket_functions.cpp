@@ -14,28 +14,17 @@ using std::string_view;
 
 namespace {
 
-enum client_flag : int64_t { STREAM_CLIENT_PERSISTENT = 1, STREAM_CLIENT_ASYNC_CONNECT = 2, STREAM_CLIENT_CONNECT = 4 };
-
 double default_timeout() { return static_cast<double>(file_globals.default_socket_timeout); }
 
 const char* text_or_unknown(const vorn_string* error) { return error ? error->bytes : "Unknown error"; }
 
 // These set a parameter by reference if it was given. The text, which may be null, is taken over.
 void store_long(vval* variable, int64_t number) {
-    vval value;
-    value.set_long(number);
-    if (variable) vval_replace(variable, &value);
+    if (variable) vorn_store(variable, vorn_long_value(number));
 }
 void store_text(vval* variable, vorn_string* text) {
-    if (!variable || !text) return vorn_string_release_maybe(text);
-    vval value;
-    value.set_string(text);
-    vval_replace(variable, &value);
-}
-void store_null(vval* variable) {
-    vval value;
-    value.set_null();
-    if (variable) vval_replace(variable, &value);
+    if (variable && text) vorn_store(variable, vorn_string_value(text));
+    else vorn_string_release_maybe(text);
 }
 
 // What the functions that open a socket have in common.
@@ -148,7 +137,7 @@ void fn_socket_accept(vorn_execute_data* frame, vval* return_value) {
     vval* peer_variable = nullptr;
     if (!read_args(frame, handle, OPTIONAL, seconds, by_ref(peer_variable))) return;
     return_value->set_false();
-    store_null(peer_variable);
+    if (peer_variable) vorn_store(peer_variable, vorn_null_value());
     kiv_stream* server = kiv_given_stream(handle);
     if (!server) return;
     timeval timeout = kiv_time_limit(seconds);
@@ -198,7 +187,7 @@ void fn_socket_recvfrom(vorn_execute_data* frame, vval* return_value) {
     vval* sender_variable = nullptr;
     if (!read_args(frame, handle, amount, OPTIONAL, flags, by_ref(sender_variable))) return;
     return_value->set_false();
-    store_null(sender_variable);
+    if (sender_variable) vorn_store(sender_variable, vorn_null_value());
     kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
     if (amount < 1) return kiv_warn("Length parameter must be greater than 0");

@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "Vorn/base/vorn_operators.h"
-#include "ext/standard/formats/html.h"
 #include "ext/standard/standard.h"
 #include "ext/standard/strings/replace.h"
+#include "ext/standard/strings/strip_tags.h"
 #include "ext/standard/strings/transform.h"
 #include "main/streams/socket_stream.h"
 #include "main/streams/stream_calls.h"
@@ -174,7 +174,7 @@ size_t dechunk(kiv_dechunk_state* state, char* bytes, size_t length) {
         case DECHUNK_SIZE: {
             bool first = state->phase == DECHUNK_SIZE_START;
             if (first) state->chunk_size = 0;
-            int digit = kiv_hex_digit(*at);
+            int digit = vorn_hex_digit(*at);
             if (digit < 0) {
                 state->phase = first ? DECHUNK_BROKEN : DECHUNK_SIZE_EXTENSION;
             } else if (state->chunk_size >> 60) { // no number for that

@@ -156,10 +156,11 @@ template <bool is_set> void fn_context_default(vorn_execute_data* frame, vval* r
     if (options) kiv_parse_context_options(context, options);
 }
 
-constexpr int64_t FILTER_READ = 1, FILTER_WRITE = 2; // the chains that scripts ask for
-
 int64_t chains_of_mode(const char* mode) {
-    return (std::strpbrk(mode, "r+") ? FILTER_READ : 0) | (std::strpbrk(mode, "w+a") ? FILTER_WRITE : 0);
+    int64_t chains = 0;
+    if (std::strpbrk(mode, "r+")) chains |= STREAM_FILTER_READ;
+    if (std::strpbrk(mode, "w+a")) chains |= STREAM_FILTER_WRITE;
+    return chains;
 }
 
 // A prepended filter goes to the other end of the chain.
@@ -175,10 +176,11 @@ void kiv_stream_filter_attach(vorn_execute_data* frame, vval* return_value) {
     if (!stream) return;
     // The outer stream may replace it at any time, even while the filter runs.
     if (stream->enclosing_stream) return kiv_warn("A stream inside another cannot have filters of its own");
-    if (!(chains & (FILTER_READ | FILTER_WRITE))) chains = chains_of_mode(stream->mode);
+    if (!(chains & (STREAM_FILTER_READ | STREAM_FILTER_WRITE))) chains = chains_of_mode(stream->mode);
 
     kiv_stream_filter* filter = nullptr;
-    for (auto [chain, bit] : {std::pair{&stream->readfilters, FILTER_READ}, {&stream->writefilters, FILTER_WRITE}}) {
+    for (auto [chain, bit] :
+         {std::pair{&stream->readfilters, STREAM_FILTER_READ}, {&stream->writefilters, STREAM_FILTER_WRITE}}) {
         if (!(chains & bit)) continue;
         filter = kiv_stream_filter_create(name->bytes, params, stream->is_persistent);
         if (!filter) return;

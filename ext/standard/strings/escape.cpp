@@ -139,7 +139,7 @@ void kiv_stripcslashes(vorn_string* text) {
         }
         char c = *from++;
         size_t letter = std::string_view{control_letters}.find(c);
-        if (c == 'x' && kiv_hex_digit(*from) >= 0) *to++ = read_byte<kiv_hex_digit>(from, 2, 16);
+        if (c == 'x' && vorn_hex_digit(*from) >= 0) *to++ = read_byte<vorn_hex_digit>(from, 2, 16);
         else *to++ = letter == std::string_view::npos ? c : static_cast<char>(7 + letter);
     }
     cut(text, to);

@@ -1,8 +1,10 @@
+#include "strip_tags.h"
+
 #include <cctype>
 
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/base/vorn_text_builder.h"
-#include "ext/standard/formats/html.h"
+#include "Vorn/runtime/vorn_api.h"
 
 namespace {
 
@@ -220,3 +222,19 @@ size_t kiv_strip_tags_ex(char* text, size_t length, uint8_t* state, const char* 
 size_t kiv_strip_tags(char* text, size_t length, uint8_t* state, const char* allowed, size_t allowed_length) {
     return kiv_strip_tags_ex(text, length, state, allowed, allowed_length, false);
 }
+
+static void fn_strip_tags(vorn_execute_data* frame, vval* return_value) {
+    std::string_view text;
+    vval* allowed = nullptr;
+    if (!read_args(frame, text, OPTIONAL, allowed)) return;
+    std::string_view list;
+    if (allowed) convert_to_string(allowed), list = vorn_view(allowed->str);
+    vorn_string* stripped = vorn_string_init(text);
+    size_t length = kiv_strip_tags(stripped->bytes, stripped->len, nullptr, list.data(), list.size());
+    return_value->set_string(vorn_string_resize(stripped, length));
+}
+
+extern const vorn_function_entry kiv_functions_strip_tags[] = {
+    function<"strip_tags($str, $allowable_tags=)">(fn_strip_tags),
+    function_table_end,
+};

@@ -94,7 +94,7 @@ void fn_hex2bin(vorn_execute_data* frame, vval* return_value) {
     if (hex.size() % 2) return kiv_warn("Hexadecimal input string must have an even length");
     vorn_string* data = vorn_string_alloc(hex.size() / 2);
     for (size_t i = 0; i < data->len; ++i) {
-        int high = kiv_hex_digit(hex[2 * i]), low = kiv_hex_digit(hex[2 * i + 1]);
+        int high = vorn_hex_digit(hex[2 * i]), low = vorn_hex_digit(hex[2 * i + 1]);
         if (high < 0 || low < 0) {
             vorn_string_free(data);
             return kiv_warn("Input string must be hexadecimal string");

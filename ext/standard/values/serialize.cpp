@@ -23,8 +23,6 @@ namespace {
 
 constexpr int64_t written_as_null = -1; // in place of a number
 
-bool has_exception() { return executor_globals.exception; }
-
 struct serializer {
     smart_str* out;
     kiv_serialize_data* state;

@@ -65,9 +65,6 @@ namespace {
 using bytes = const unsigned char*;
 
 bool is_digit(unsigned char c) { return c >= '0' && c <= '9'; }
-int hex_digit(unsigned char c) {
-    return is_digit(c) ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
-}
 bool is_class_name_byte(unsigned char c) {
     return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c == '\\' || c >= 0x7F;
 }
@@ -257,7 +254,8 @@ struct reader {
             } else if (*text.at != '\\') {
                 decoded->bytes[i] = static_cast<char>(*text.at++);
             } else {
-                int high = text.left() > 2 ? hex_digit(text.at[1]) : -1, low = high < 0 ? -1 : hex_digit(text.at[2]);
+                int high = text.left() > 2 ? vorn_hex_digit(text.at[1]) : -1,
+                    low = high < 0 ? -1 : vorn_hex_digit(text.at[2]);
                 valid = low >= 0;
                 if (valid) decoded->bytes[i] = static_cast<char>(high << 4 | low);
                 text.at += 3;
@@ -477,8 +475,6 @@ struct reader {
         vorn_string_release(class_name);
         return done;
     }
-
-    static bool has_exception() { return executor_globals.exception; }
 
     // The incomplete class for those that aren't known or allowed; null after an exception.
     vorn_class_entry* find_class(vorn_string* name) {
