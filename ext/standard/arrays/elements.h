@@ -71,13 +71,51 @@ inline vval* kiv_find_same_key(const vorn_array* list, const vorn_hash_bucket& e
 inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
     return vval_get_string(const_cast<vval*>(vval_deref(&element.val)));
 }
-// Enters it in a set of texts; false when it is there already.
+
+// An element's value as sets of texts know it. A whole number and its text are both known by the number, so that no
+// text has to be made.
+struct kiv_text_key {
+    vorn_string* text = nullptr; // null: the number; to be given back with release()
+    uint64_t number;
+
+    // Converting the value may run script code.
+    explicit kiv_text_key(const vorn_hash_bucket& element) {
+        const vval* value = vval_deref(&element.val);
+        if (value->is_long()) {
+            number = value->num;
+        } else {
+            text = kiv_text_of(element);
+            if (!vorn_handle_numeric_str(text->bytes, text->len, &number)) return;
+            release();
+            text = nullptr;
+        }
+        // Numbers with the same last bits would all meet in one slot of the set, so each is exchanged for another one.
+        number = __builtin_bswap64(number * 0x9E3779B97F4A7C15);
+    }
+    void release() {
+        if (text) vorn_string_release(text);
+    }
+
+    bool operator==(const kiv_text_key& other) const {
+        return text && other.text ? vorn_string_equals(text, other.text) : text == other.text && number == other.number;
+    }
+    bool is_in(const vorn_array* set) const {
+        return text ? vorn_hash_exists(set, text) : vorn_hash_index_exists(set, number);
+    }
+};
+
+// Prepares an empty set in the caller's memory, to be ended with vorn_hash_destroy.
+inline void kiv_init_text_set(vorn_array* set, uint64_t size) {
+    vorn_hash_init(set, kiv_table_size(size), nullptr);
+    vorn_hash_real_init_mixed(set);
+}
+// Enters the element's value in the set; false when it is there already.
 inline bool kiv_add_text(vorn_array* set, const vorn_hash_bucket& element) {
-    vorn_string* text = kiv_text_of(element);
+    kiv_text_key key(element);
     vval mark;
     mark.set_null();
-    bool is_new = vorn_hash_add(set, text, &mark);
-    vorn_string_release(text);
+    bool is_new = key.text ? vorn_hash_add(set, key.text, &mark) : vorn_hash_index_add(set, key.number, &mark);
+    key.release();
     return is_new;
 }
 

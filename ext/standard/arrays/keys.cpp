@@ -221,7 +221,7 @@ void fn_array_column(vorn_execute_data* frame, vval* return_value) {
 // By their text, in one pass.
 vorn_array* unique_texts(vorn_array* list) {
     vorn_array seen;
-    vorn_hash_init(&seen, list->count, nullptr);
+    kiv_init_text_set(&seen, list->count);
     vorn_array* result = vorn_new_array();
     for (const vorn_hash_bucket& element : vorn_each(list))
         if (kiv_add_text(&seen, element)) kiv_add_same_key(result, element, kiv_shared_value(element, list));

@@ -12,6 +12,11 @@ namespace {
 enum class keys { ignored, looked_up, by_callback };
 enum class values { ignored, as_text, by_callback };
 
+// 0: the values have the same text.
+int compare_texts(vval* a, vval* b) {
+    return a->is_long() && b->is_long() ? a->num != b->num : string_compare_function(a, b);
+}
+
 // The running function's arrays and what their values are compared by; null: not at all.
 vorn_array* look_up(std::span<vval> lists, vorn_value_compare_func compare, bool want_difference) {
     vorn_array *first = lists[0].arr, *result = vorn_new_array();
@@ -144,17 +149,17 @@ vorn_array* walk_sorted(std::span<vval> lists, const comparator& by_key, const c
 
 // A single value is compared with the others one by one.
 vorn_array* subtract_from_one(vorn_array* single, std::span<vval> others) {
-    vorn_string* wanted = kiv_text_of(*vorn_each(single).begin());
+    kiv_text_key wanted(*vorn_each(single).begin());
     bool is_found = std::ranges::any_of(others, [=](const vval& list) {
         for (const vorn_hash_bucket& element : vorn_each(list.arr)) {
-            vorn_string* text = kiv_text_of(element);
-            bool is_same = vorn_string_equals(text, wanted);
-            vorn_string_release(text);
+            kiv_text_key key(element);
+            bool is_same = key == wanted;
+            key.release();
             if (is_same) return true;
         }
         return false;
     });
-    vorn_string_release(wanted);
+    wanted.release();
     return is_found ? const_cast<vorn_array*>(&vorn_empty_array) : kiv_one_more_holder(single);
 }
 
@@ -168,16 +173,39 @@ vorn_array* subtract_texts(std::span<vval> lists) {
     if (excluded_count == 0) return kiv_one_more_holder(first);
 
     vorn_array excluded;
-    vorn_hash_init(&excluded, kiv_table_size(excluded_count), nullptr);
+    kiv_init_text_set(&excluded, excluded_count);
     for (const vval& other : others)
         for (const vorn_hash_bucket& element : vorn_each(other.arr)) kiv_add_text(&excluded, element);
     vorn_array* result = vorn_new_array(first->count);
     for (const vorn_hash_bucket& element : vorn_each(first)) {
-        vorn_string* text = kiv_text_of(element);
-        if (!vorn_hash_exists(&excluded, text)) kiv_add_same_key(result, element, kiv_shared_value(element, first));
-        vorn_string_release(text);
+        kiv_text_key key(element);
+        if (!key.is_in(&excluded)) kiv_add_same_key(result, element, kiv_shared_value(element, first));
+        key.release();
     }
     vorn_hash_destroy(&excluded);
+    return result;
+}
+
+// Whether the values become texts without a notice or a method call. Nobody can tell then how often it is done.
+bool converts_quietly(const vval& list) {
+    for (const vorn_hash_bucket& element : vorn_each(list.arr))
+        if (vval_deref(&element.val)->tag > VVAL_STRING) return false;
+    return true;
+}
+
+vorn_array* intersect_texts(std::span<vval> lists) {
+    vorn_array* result = vorn_array_dup(lists[0].arr);
+    for (const vval& other : lists.subspan(1)) {
+        vorn_array texts;
+        kiv_init_text_set(&texts, other.arr->count);
+        for (const vorn_hash_bucket& element : vorn_each(other.arr)) kiv_add_text(&texts, element);
+        for (vorn_hash_bucket& element : vorn_each(result)) {
+            kiv_text_key key(element);
+            if (!key.is_in(&texts)) vorn_hash_del_bucket(result, &element);
+            key.release();
+        }
+        vorn_hash_destroy(&texts);
+    }
     return result;
 }
 
@@ -202,10 +230,12 @@ template <result_kind Kind, keys Keys, values Values> void set_function(vorn_exe
         return_value->set_array(look_up(lists, kiv_compare_cells_by_callback, Kind == DIFFERENCE));
         kiv_swap_comparator(&value_callback);
     } else if constexpr (Keys == keys::looked_up) {
-        auto compare = Values == values::as_text ? string_compare_function : nullptr;
+        auto compare = Values == values::as_text ? compare_texts : nullptr;
         return_value->set_array(look_up(lists, compare, Kind == DIFFERENCE));
     } else if constexpr (Kind == DIFFERENCE && Keys == keys::ignored && Values == values::as_text) {
         return_value->set_array(subtract_texts(lists));
+    } else if (Keys == keys::ignored && Values == values::as_text && std::ranges::all_of(lists, converts_quietly)) {
+        return_value->set_array(intersect_texts(lists));
     } else {
         comparator by_key, by_value;
         if (asks_for_keys) by_key = {kiv_compare_keys_by_callback, &key_callback};
