@@ -172,12 +172,49 @@ void fn_array_push(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(vorn_array_count(stack));
 }
 
-// Moves the value of an element out of its array. Nothing is destroyed by it, so no script code runs. A variable that
-// an element stands for stays there, unset.
+// Moves what an element holds out of its array. Nothing is released by it, so no script code runs. A variable that an
+// element stands for stays there, unset.
 void take_element(vorn_array* list, vorn_hash_bucket* element, vval* value) {
-    vval_copy_deref(value, vval_follow(&element->val));
-    if (element->val.is_indirect()) vorn_hash_del_ind(list, element->key);
-    else vorn_hash_del_bucket(list, element);
+    vval* cell = vval_follow(&element->val);
+    vval_move(value, cell);
+    if (cell != &element->val) {
+        cell->set_undef();
+        list->flags |= HASH_FLAG_HAS_EMPTY_IND;
+    } else {
+        cell->set_null();
+        vorn_hash_del_bucket(list, element);
+    }
+}
+
+// Of a reference that was taken, the value is the result. Call it last: releasing the reference may run script code,
+// which may take the array away.
+void drop_reference(vval* taken) {
+    if (!taken->is_reference()) return;
+    vval reference = *taken;
+    vval_copy(taken, &reference.ref->val);
+    vval_release(&reference);
+}
+
+// Whether the elements can change places by their values alone: there is no hole, and no loop follows an element.
+bool is_plain_list(const vorn_array* list) {
+    return list->is_packed() && list->count == list->used && !list->iterator_count;
+}
+
+// In a plain list, moves the values from one place on to another. The list must have room for them.
+void move_values(vorn_array* list, uint32_t from, uint32_t to) {
+    vorn_hash_bucket *source = list->data + from, *target = list->data + to;
+    uint32_t moved = list->used - from, used = to + moved;
+    if (to < from)
+        for (uint32_t i = 0; i < moved; ++i) target[i].val = source[i].val;
+    else if (to > from)
+        for (uint32_t i = moved; i-- > 0;) target[i].val = source[i].val;
+    for (uint32_t i = list->used; i < used; ++i) {
+        list->data[i].h = i;
+        list->data[i].key = nullptr;
+    }
+    list->used = list->count = used;
+    list->next_free = used;
+    list->internal_pointer = 0;
 }
 
 bool is_empty(const vorn_hash_bucket& element) {
@@ -195,6 +232,7 @@ void fn_array_pop(vorn_execute_data* frame, vval* return_value) {
     if (!last->key && stack->next_free > 0 && static_cast<int64_t>(last->h) >= stack->next_free - 1) --stack->next_free;
     take_element(stack, last, return_value);
     vorn_hash_internal_pointer_reset_ex(stack, &stack->internal_pointer);
+    drop_reference(return_value);
 }
 
 // Counts the integer keys anew, from 0.
@@ -217,9 +255,15 @@ void fn_array_shift(vorn_execute_data* frame, vval* return_value) {
     uint32_t at = 0;
     while (at < queue->used && is_empty(queue->data[at])) ++at;
     if (at == queue->used) return;
-    take_element(queue, queue->data + at, return_value);
-    renumber(queue);
-    vorn_hash_internal_pointer_reset_ex(queue, &queue->internal_pointer);
+    if (is_plain_list(queue)) {
+        vval_move(return_value, &queue->data->val);
+        move_values(queue, 1, 0);
+    } else {
+        take_element(queue, queue->data + at, return_value);
+        renumber(queue);
+        vorn_hash_internal_pointer_reset_ex(queue, &queue->internal_pointer);
+    }
+    drop_reference(return_value);
 }
 
 // Iterators follow their elements into a table without holes; new_place says where the n-th element goes.
@@ -252,12 +296,22 @@ void take_over(vorn_array* list, const vorn_array* fresh) {
     vorn_hash_destroy(&old);
 }
 
-// Puts new values, which add(table) appends, in the place of a section, whose elements move to `removed`. Integer keys
-// are counted anew. Until the new table is whole, the list stays as it was.
+// Puts new values, each of which add(put) hands to put, in the place of a section, whose elements move to `removed`.
+// Integer keys are counted anew. Until there is memory for all, the list stays as it was.
 template <class Add>
 void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_array* removed, Add add) {
+    uint32_t count = list->count - section.length + new_count;
+    if (is_plain_list(list) && count >= list->size / 4) { // a list that shrinks by more gets a smaller table
+        uint32_t end = section.offset + section.length;
+        vorn_hash_extend(list, count, true);
+        for (uint32_t i = section.offset; i < end; ++i) kiv_append_element(removed, nullptr, &list->data[i].val);
+        move_values(list, end, section.offset + new_count);
+        vorn_hash_bucket* to = list->data + section.offset;
+        return add([&](vval value) { vval_move(&to++->val, &value); });
+    }
+
     vorn_array fresh;
-    vorn_hash_init(&fresh, list->count - section.length + new_count, list->dtor);
+    vorn_hash_init(&fresh, count, list->dtor);
     uint32_t place = 0;
     auto copy_until = [&, at = 0u](uint32_t end) mutable {
         for (; at < list->used && (place < end || is_empty(list->data[at])); ++at) {
@@ -277,7 +331,7 @@ void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_arra
         }
     };
     copy_until(section.offset);
-    add(&fresh);
+    add([&](vval value) { vorn_hash_next_index_insert_new(&fresh, &value); });
     copy_until(UINT32_MAX);
     move_iterators(list, [=](uint32_t n) {
         if (n < section.offset) return n;
@@ -290,11 +344,11 @@ void fn_array_unshift(vorn_execute_data* frame, vval* return_value) {
     vorn_array* queue;
     std::span<vval> values;
     if (!read_args(frame, kiv_or_globals(writable(queue)), values)) return;
-    splice(queue, {0, 0}, static_cast<uint32_t>(values.size()), nullptr, [=](vorn_array* fresh) {
+    splice(queue, {0, 0}, static_cast<uint32_t>(values.size()), nullptr, [=](auto put) {
         for (const vval& value : values) {
             vval copy;
             vval_copy_deref(&copy, &value);
-            vorn_hash_next_index_insert_new(fresh, &copy);
+            put(copy);
         }
     });
     return_value->set_long(vorn_array_count(queue));
@@ -318,13 +372,13 @@ void fn_array_splice(vorn_execute_data* frame, vval* return_value) {
     }
     kiv_section section = kiv_clamp_section(offset, length, vorn_array_count(list));
     array_init(return_value, section.length);
-    splice(list, section, values ? vorn_array_count(values) : 0, return_value->arr, [=](vorn_array* fresh) {
+    splice(list, section, values ? vorn_array_count(values) : 0, return_value->arr, [=](auto put) {
         if (!values) return;
         for (const vorn_hash_bucket& element : vorn_each(values)) {
             if (is_empty(element)) continue;
             vval value;
             vorn_hash_copy_element(&value, vval_follow(const_cast<vval*>(&element.val)), values);
-            vorn_hash_next_index_insert_new(fresh, &value);
+            put(value);
         }
     });
     vval_release(&original);
