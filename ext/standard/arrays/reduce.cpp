@@ -63,13 +63,23 @@ void fn_array_rand(vorn_execute_data* frame, vval* return_value) {
     }
 }
 
-template <int64_t neutral, int (*combine)(vval* result, vval* a, vval* b)>
+bool add_overflows(int64_t a, int64_t b, int64_t* sum) { return __builtin_add_overflow(a, b, sum); }
+bool multiply_overflows(int64_t a, int64_t b, int64_t* product) { return __builtin_mul_overflow(a, b, product); }
+
+// Whole numbers are combined directly, as long as the total is one, too.
+template <int64_t neutral, bool (*overflows)(int64_t a, int64_t b, int64_t* result),
+          int (*combine)(vval* result, vval* a, vval* b)>
 void fn_total(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     if (!read_args(frame, list)) return;
     vval total = made(&vval::set_long, neutral);
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
+        int64_t result;
+        if (value->is_long() && total.is_long() && !overflows(total.num, value->num, &result)) {
+            total.num = result;
+            continue;
+        }
         if (value->is_array() || value->is_object()) continue;
         vval number;
         vval_copy(&number, value);
@@ -264,8 +274,8 @@ void fn_array_combine(vorn_execute_data* frame, vval* return_value) {
 
 extern const vorn_function_entry kiv_functions_array_reduce[] = {
     function<"array_rand($arg, $num_req=)">(fn_array_rand),
-    function<"array_sum($arg)">(fn_total<0, add_function>),
-    function<"array_product($arg)">(fn_total<1, mul_function>),
+    function<"array_sum($arg)">(fn_total<0, add_overflows, add_function>),
+    function<"array_product($arg)">(fn_total<1, multiply_overflows, mul_function>),
     function<"array_reduce($arg, $callback, $initial=)">(fn_array_reduce),
     function<"array_filter($arg, $callback=, $use_keys=)">(fn_array_filter),
     function<"array_map($callback, ...$arrays+)">(fn_array_map),
