@@ -234,8 +234,12 @@ bool remove_expired(int folder, const char* name, int64_t now, int64_t max_lifet
     struct stat st;
     if (fstatat(folder, name, &st, 0) != 0 || now - st.st_mtime <= max_lifetime) return false;
     const int descriptor = openat(folder, name, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    const bool is_in_use = descriptor >= 0 && ((flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) ||
-                                               (fstat(descriptor, &st) == 0 && now - st.st_mtime <= max_lifetime));
+    // A file that was deleted since may have left its name to a new session.
+    const auto has_changed = [&] {
+        return fstat(descriptor, &st) == 0 && (!st.st_nlink || now - st.st_mtime <= max_lifetime);
+    };
+    const bool is_in_use =
+        descriptor >= 0 && ((flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) || has_changed());
     const bool is_removed = !is_in_use && unlinkat(folder, name, 0) == 0;
     if (descriptor >= 0) close(descriptor);
     return is_removed;
