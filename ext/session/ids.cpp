@@ -102,9 +102,10 @@ bool leave_old_id(bool deletes) {
     if (deletes) {
         result = ks_call_for_id(&ks_module::destroy);
     } else {
-        vorn_string* text = ks_encode_vars();
+        bool is_over;
+        vorn_string* text = ks_encode_to_store(&is_over);
         if (executor_globals.exception || (!text && ks_session_variables())) return false;
-        result = ks_is_active() && ks_globals.may_be_written
+        result = !is_over && ks_globals.may_be_written
                      ? ks_call_for_id(&ks_module::write, text ? text : vorn_empty_string, ks_globals.gc_maxlifetime)
                      : SUCCESS;
         vorn_string_release_maybe(text);

@@ -76,9 +76,10 @@ bool is_unchanged(const vorn_string* text) {
 bool write_session() {
     int result = FAILURE;
     if (ks_handler_is_open()) {
-        vorn_string* text = ks_encode_vars();
+        bool is_over;
+        vorn_string* text = ks_encode_to_store(&is_over);
         if (!text) return false;
-        if (!ks_is_active()) { // script code has ended the session meanwhile
+        if (is_over) {
             vorn_string_release(text);
             return true;
         }
@@ -168,6 +169,14 @@ void fn_session_destroy(vorn_execute_data* frame, vval* return_value) {
 }
 
 } // namespace
+
+vorn_string* ks_encode_to_store(bool* is_over) {
+    vorn_string* id = g.id ? vorn_string_copy(g.id) : nullptr;
+    vorn_string* text = ks_encode_vars();
+    *is_over = !ks_is_active() || g.id != id;
+    vorn_string_release_maybe(id);
+    return text;
+}
 
 void ks_request_begin(bool auto_start) {
     reset_request_flags();

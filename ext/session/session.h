@@ -46,6 +46,9 @@ void ks_reset_session_array();
 // The caller owns the text, which is empty when there is nothing to store. Null when the variables can't be written,
 // after a warning or with an exception pending: what is stored must stay then.
 vorn_string* ks_encode_vars();
+// The same before a write. The text belongs to no session any more when script code has ended its session meanwhile,
+// and perhaps started another.
+vorn_string* ks_encode_to_store(bool* is_over);
 // A text that is damaged destroys the session. When it can't be read for another reason, such as an exception or a
 // missing class, the session is closed and what is stored stays.
 int ks_decode_vars(vorn_string* text);
