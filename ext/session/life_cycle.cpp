@@ -47,15 +47,20 @@ int64_t ks_maybe_collect(bool at_once) {
     return removed;
 }
 
-// Makes an id where the request brought none, or one that strict mode doesn't accept. False when that fails.
-bool settle_id() {
-    const bool has_id = g.id && *g.id->bytes;
-    if (has_id &&
-        (!g.use_strict_mode || !g.handler->validate_sid || ks_call_for_id(&ks_module::validate_sid) == SUCCESS))
-        return true;
+bool has_id() { return g.id && *g.id->bytes; }
+
+// In strict mode, only an id that the store knows is accepted.
+bool id_is_accepted() {
+    return has_id() &&
+           (!g.use_strict_mode || !g.handler->validate_sid || ks_call_for_id(&ks_module::validate_sid) == SUCCESS);
+}
+
+// Makes an id in the place of none, or of one that isn't accepted. False when that fails.
+bool replace_id() {
+    const bool had_id = has_id();
     ks_set_id(nullptr);
     vorn_string* id = g.handler->create_sid(&g.handler_data);
-    ks_set_id(id || !has_id ? id : kiv_session_create_id(nullptr));
+    ks_set_id(id || !had_id ? id : kiv_session_create_id(nullptr));
     if (g.use_cookies) g.cookie_pending = true;
     return g.id;
 }
@@ -134,6 +139,7 @@ void fn_session_start(vorn_execute_data* frame, vval* return_value) {
     }
     if (g.use_cookies && zovu_globals.headers_sent) return kiv_warn("Cannot start session when headers already sent");
     const bool read_and_close = options && apply_options(options);
+    if (executor_globals.exception) return;
     kiv_session_start();
     if (!ks_is_active()) return empty_variables();
     if (read_and_close) kiv_session_flush(false);
@@ -221,7 +227,7 @@ void ks_close_handler() {
 }
 
 int ks_open_and_read() {
-    g.status = KIV_SESSION_ACTIVE;
+    const bool is_read_again = std::exchange(g.status, KIV_SESSION_ACTIVE) == KIV_SESSION_ACTIVE;
     g.may_be_written = false;
     if (!g.handler) {
         g.status = KIV_SESSION_DISABLED;
@@ -230,7 +236,13 @@ int ks_open_and_read() {
     }
     if (ks_open_with(g.handler, g.save_path, g.session_name) != SUCCESS)
         return give_up("Failed to initialize storage module");
-    if (!settle_id()) {
+    const bool is_accepted = (is_read_again && has_id()) || id_is_accepted(); // a new one may not be stored yet
+    // The visitor keeps the id when the store couldn't tell, and when an upload has no session to report to.
+    if (executor_globals.exception || (!is_accepted && g.upload_progress)) {
+        ks_close_without_write();
+        return FAILURE;
+    }
+    if (!is_accepted && !replace_id()) {
         ks_close_without_write();
         vorn_throw_error(nullptr, "Failed to create session ID: %s (path: %s)", g.handler->name, g.save_path);
         return FAILURE;

@@ -4,6 +4,7 @@
 //   kiv_serialize   the whole array as one value
 // Values are written as serialize() does, in one state, so that variables can share objects and references.
 #include "Vorn/base/vorn_undo.h"
+#include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/values/serialize.h"
@@ -252,15 +253,20 @@ bool ks_decode_own_text(const vorn_string* text) {
     const auto report_again = [=] { executor_globals.error_reporting = reported; };
     bool is_own = false;
     executor_globals.error_reporting &= ~(E_WARNING | E_NOTICE);
+    // What is thrown without a frame would end the request before its page runs.
+    vorn_execute_data outermost{};
+    executor_globals.current_execute_data = &outermost;
     vorn_undo_if_fatal(
         [&] {
             bool is_damaged;
-            if (!decode(text, &is_damaged)) return;
+            if (!decode(text, &is_damaged)) return vorn_clear_exception();
             vorn_string* again = ks_encode_vars();
             is_own = !text->len || (again && vorn_string_equals(again, text));
             vorn_string_release_maybe(again);
+            vorn_clear_exception();
         },
         report_again);
+    executor_globals.current_execute_data = nullptr;
     report_again();
     return is_own;
 }

@@ -40,7 +40,7 @@ expect 0 'name|s:4:"anna";' cat store/sess_up
 expect 0 "*anna: upload error 8" upload_around progress cancel
 stop_kiv
 
-start_kiv "${settings[@]}" -d session.upload_progress.cleanup=0
+start_kiv "${settings[@]}" -d session.upload_progress.cleanup=0 -d session.use_strict_mode=1
 echo hello >small
 send() { curl -s --max-time 60 -D headers "$@" "$site/progress.kiv"; }
 expect 0 "anna: upload error 0" send -b KIVSESSID=up -F f=@small -F KIV_SESSION_UPLOAD_PROGRESS=late
@@ -51,15 +51,20 @@ expect 0 "anna: two * done, small file 6 error 0 done upload error 0" \
 expect 0 sess_up ls store
 
 # What needs a class or a save handler of the script is left alone, and it loses nothing.
-touch www/other.kiv
+echo page >www/other.kiv
+upload_to_other() {
+    curl -s --max-time 60 -D headers -b "KIVSESSID=$1" -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small "$site/other.kiv"
+}
 basket='b|C:6:"Basket":40:{x:i:0;a:1:{i:0;O:4:"Item":0:{}};m:a:0:{}}'
-for text in "$basket" "${basket}last|r:4;" 'encrypted' 'a|s:9:"'; do
+for text in "$basket" "${basket}last|r:4;" 'encrypted' 'a|s:9:"' 'a|O:8:"DateTime":0:{}'; do
     echo -n "$text" >store/sess_up
-    curl -s --max-time 60 -b KIVSESSID=up -F KIV_SESSION_UPLOAD_PROGRESS=two -F f=@small "$site/other.kiv"
+    expect 0 page upload_to_other up
     progress='upload_progress_two|*'
     [[ $text == "$basket" ]] || progress=
     expect 0 "$text$progress" cat store/sess_up
 done
+expect 0 page upload_to_other elsewhere
+expect 1 "" grep Set-Cookie headers
 
 # The cookies are parsed once, however often the form names its progress: it costs hardly more than one with other names.
 cookies=$(printf "c%d$(printf '[]%.0s' {1..60})=1; " {1..60})
