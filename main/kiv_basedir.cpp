@@ -79,10 +79,45 @@ bool is_allowed(const char* path, string_view start = {}) {
 }
 
 void refuse(const char* path, bool warn) {
+    if (std::strlen(path) >= KIV_MAXPATHLEN) {
+        kiv_warn("File name is longer than the maximum allowed path length on this platform (%d): %s", KIV_MAXPATHLEN,
+                 path);
+        errno = EINVAL;
+        return;
+    }
     if (warn)
         kiv_warn("open_basedir restriction in effect. File(%s) is not within the allowed path(s): (%s)", path,
                  core_globals.open_basedir);
     errno = EPERM;
+}
+
+// Makes a path with ".." absolute and free of it; false if that is too long. Others stay as they are.
+bool settle(const char** path, path_buffer& room) {
+    const string_view text = *path;
+    size_t end = 0; // of the last ".."
+    for (size_t start = 0, slash; start < text.size(); start = slash + 1) {
+        slash = std::min(text.find('/', start), text.size());
+        if (text.substr(start, slash - start) == "..") end = slash;
+    }
+    if (!end) return true;
+    path_buffer head;
+    if (text.size() >= sizeof head) return false;
+    head[text.copy(head, end)] = 0;
+    if (!expand_filepath(head, room)) return false;
+    size_t length = std::strlen(room);
+    if (end < text.size() && length == 1) length = 0; // the root has its slash already
+    if (length + text.size() - end >= sizeof room) return false;
+    std::strcpy(room + length, *path + end);
+    *path = room;
+    return true;
+}
+
+template <class Test> bool confine(const char** path, path_buffer& room, bool warn, Test test) {
+    if (!kiv_has_open_basedir()) return true;
+    const char* given = *path;
+    if (settle(path, room) && test(*path)) return true;
+    refuse(given, warn);
+    return false;
 }
 
 // Users' ini files are read before the process has entered the script's folder, but are meant for there.
@@ -127,15 +162,18 @@ bool kiv_leads_to_open_basedir(const char* path) {
     return any_allowed_folder({}, [&](string_view folder) { return holds(folder, full) || holds(full, folder); });
 }
 
-bool kiv_may_change_name(const char* path) {
-    if (!kiv_has_open_basedir()) return true;
-    struct stat st;
-    if (lstat(path, &st) != 0 || !S_ISLNK(st.st_mode)) return kiv_check_open_basedir(path) == SUCCESS;
-    path_buffer folder; // the system has taken the path, so it fits
-    vorn_dirname(std::strcpy(folder, path), std::strlen(path));
-    if (is_allowed(folder)) return true;
-    refuse(path, true);
-    return false;
+bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn) {
+    return confine(path, room, warn, [](const char* settled) { return is_allowed(settled); });
+}
+
+bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]) {
+    return confine(path, room, true, [](const char* settled) {
+        struct stat st;
+        if (lstat(settled, &st) != 0 || !S_ISLNK(st.st_mode)) return is_allowed(settled);
+        path_buffer folder; // the system has taken the path, so it fits
+        vorn_dirname(std::strcpy(folder, settled), std::strlen(settled));
+        return is_allowed(folder);
+    });
 }
 
 bool kiv_name_log(kiv_log log, const char* path, int stage) {
@@ -155,14 +193,7 @@ extern "C" {
 int kiv_check_open_basedir(const char* path) { return kiv_check_open_basedir_ex(path, 1); }
 
 int kiv_check_open_basedir_ex(const char* path, int warn) {
-    if (!kiv_has_open_basedir()) return SUCCESS;
-    if (std::strlen(path) >= KIV_MAXPATHLEN) {
-        kiv_warn("File name is longer than the maximum allowed path length on this platform (%d): %s", KIV_MAXPATHLEN,
-                 path);
-        errno = EINVAL;
-        return FAILURE;
-    }
-    if (is_allowed(path)) return SUCCESS;
+    if (!kiv_has_open_basedir() || is_allowed(path)) return SUCCESS;
     refuse(path, warn);
     return FAILURE;
 }

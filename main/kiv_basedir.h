@@ -1,6 +1,8 @@
 // open_basedir, beyond the checks of a file's path that kiv.h declares.
 #pragma once
 
+#include "kiv.h"
+
 // The first is true when the directive restricts anything, the second when what it allows depends on the working
 // directory.
 bool kiv_has_open_basedir();
@@ -10,9 +12,13 @@ bool kiv_open_basedir_is_relative();
 bool kiv_is_within_open_basedir(const char* path);
 // Whether the path is allowed, or one of the folders above what is allowed. It never warns.
 bool kiv_leads_to_open_basedir(const char* path);
-// For calls that act on a link and not on its target: a link is judged by the folder that holds it. False after a
-// warning.
-bool kiv_may_change_name(const char* path);
+
+// For paths that the system is asked for afterwards, in one process while scripts change folders in others. What is
+// behind ".." depends on the folder before it, which may have been exchanged since the check. So such a path is
+// replaced by the one that was checked, in `room`. False when it is refused, after a warning if that is wanted.
+bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn = true);
+// For calls that act on a link and not on its target: a link is judged by the folder that holds it.
+bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]);
 
 // A log that a script or a user's ini file names must lie within open_basedir: when it is named, and again whenever it
 // is opened, since the name may lead elsewhere by then. The administrator's logs may lie anywhere.

@@ -153,7 +153,10 @@ int open_files(void** handler_data, const char* save_path, const char*) {
     // The working directory may be another when the session is written or destroyed.
     path_buffer absolute;
     if (*directory && *directory != '/' && expand_filepath(directory, absolute)) directory = absolute;
-    if (is_confined && kiv_check_open_basedir(*directory ? directory : "/") != 0) return FAILURE;
+    const char* confined = *directory ? directory : "/";
+    path_buffer room;
+    if (is_confined && !kiv_confine(&confined, room)) return FAILURE;
+    if (*directory) directory = confined;
 
     settings.directory = _estrdup(directory);
     settings.directory_length = std::strlen(directory);

@@ -11,6 +11,7 @@
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "kiv_streams.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 
 kiv_file_globals file_globals = {.def_chunk_size = KIV_DEFAULT_CHUNK_SIZE};
 kiv_stat_cache file_stat_cache;
@@ -62,7 +63,8 @@ int kiv_copy_file_ex(const char* from, const char* to, int source_options) {
 int kiv_copy_file(const char* from, const char* to) { return kiv_copy_file_ctx(from, to, 0, nullptr); }
 
 int kiv_mkdir_ex(const char* path, mode_t mode, int options) {
-    if (kiv_check_open_basedir(path) != 0) return -1;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room)) return -1;
     int result = mkdir(path, mode);
     if (result != 0 && options & STREAM_REPORT_ERRORS) kiv_warn("%s", std::strerror(errno));
     return result;

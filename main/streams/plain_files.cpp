@@ -15,6 +15,7 @@
 #include "Vorn/base/vorn_undo.h"
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "main/kiv_basedir.h"
 #include "stream_calls.h"
 
 namespace {
@@ -264,7 +265,8 @@ bool is_relative(const char* name) {
 }
 
 kiv_stream* open_guarded(const char* path, const char* mode, vorn_string** opened_path, int options) {
-    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
+    char room[KIV_MAXPATHLEN];
+    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && !kiv_confine(&path, room)) return nullptr;
     return _kiv_stream_fopen(path, mode, opened_path, options);
 }
 
@@ -353,8 +355,10 @@ kiv_stream* _kiv_stream_fopen_with_path(const char* name, const char* mode, cons
                               folder.data(), name, KIV_MAXPATHLEN);
             return nullptr;
         }
-        if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir_ex(candidate, 0) != 0) return nullptr;
-        return _kiv_stream_fopen(candidate, mode, opened_path, options);
+        const char* path = candidate;
+        char room[KIV_MAXPATHLEN];
+        if (!(options & STREAM_SKIP_OPEN_BASEDIR) && !kiv_confine(&path, room, false)) return nullptr;
+        return _kiv_stream_fopen(path, mode, opened_path, options);
     };
     for (const char* folder = search_path; *folder;) {
         size_t length = std::strcspn(folder, ":");

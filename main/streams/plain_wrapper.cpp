@@ -28,13 +28,15 @@ void forget_stat(bool with_realpath) { kiv_clear_stat_cache(with_realpath, nullp
 kiv_stream* plain_open(kiv_stream_wrapper*, const char* path, const char* mode, int options, vorn_string** opened_path,
                        kiv_stream_context*) {
     path = local_path(path);
-    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
+    char room[KIV_MAXPATHLEN];
+    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && !kiv_confine(&path, room)) return nullptr;
     return _kiv_stream_fopen(path, mode, opened_path, options);
 }
 
 int plain_url_stat(kiv_stream_wrapper*, const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context*) {
     path = local_path(path);
-    if (kiv_check_open_basedir_ex(path, !(flags & STREAM_URL_STAT_QUIET)) != 0) return -1;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room, !(flags & STREAM_URL_STAT_QUIET))) return -1;
     return flags & STREAM_URL_STAT_LINK ? lstat(path, ssb) : stat(path, ssb);
 }
 
@@ -44,7 +46,8 @@ kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mo
         return kiv_glob_stream_wrapper.wops->dir_opener(&kiv_glob_stream_wrapper, path, mode, options, opened_path,
                                                         context);
     path = local_path(path);
-    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && kiv_check_open_basedir(path) != 0) return nullptr;
+    char room[KIV_MAXPATHLEN];
+    if (!(options & STREAM_SKIP_OPEN_BASEDIR) && !kiv_confine(&path, room)) return nullptr;
     DIR* dir = opendir(path);
     if (!dir) return nullptr;
     kiv_stream* stream;
@@ -76,7 +79,8 @@ int refuse(const char* path) {
 
 int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_context*) {
     path = local_path(path);
-    if (!kiv_may_change_name(path)) return 0;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine_name(&path, room)) return 0;
     if (unlink(path) != 0) return options & STREAM_REPORT_ERRORS ? refuse(path) : 0;
     forget_stat(true);
     return 1;
@@ -84,7 +88,8 @@ int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_
 
 int plain_rmdir(kiv_stream_wrapper*, const char* path, int, kiv_stream_context*) {
     path = local_path(path);
-    if (!kiv_may_change_name(path)) return 0;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine_name(&path, room)) return 0;
     if (rmdir(path) != 0) return refuse(path);
     forget_stat(true);
     return 1;
@@ -112,7 +117,8 @@ bool move_by_copy(const char* from, const char* to) {
 int plain_rename(kiv_stream_wrapper*, const char* from, const char* to, int, kiv_stream_context*) {
     if (!from || !to) return 0;
     from = local_path(from), to = local_path(to);
-    if (!kiv_may_change_name(from) || !kiv_may_change_name(to)) return 0;
+    char room[2][KIV_MAXPATHLEN];
+    if (!kiv_confine_name(&from, room[0]) || !kiv_confine_name(&to, room[1])) return 0;
     if (rename(from, to) != 0) {
         if (errno != EXDEV) {
             kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(errno));
@@ -182,7 +188,8 @@ int touch(const char* path, const utimbuf* times) {
 
 int plain_metadata(kiv_stream_wrapper*, const char* path, int option, void* value, kiv_stream_context*) {
     path = local_path(path);
-    if (kiv_check_open_basedir(path) != 0) return 0;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room)) return 0;
     uid_t uid = static_cast<uid_t>(-1); // unchanged
     gid_t gid = static_cast<gid_t>(-1);
     int result;

@@ -200,6 +200,8 @@ int bind_unix(kiv_stream* stream, kiv_stream_xport_param* param) {
         return fail(param, "Failed to create unix%s socket %s", type == SOCK_DGRAM ? "datagram" : "",
                     std::strerror(errno));
     const unix_address address{param};
+    const char* path = address.path.sun_path;
+    if (*path && kiv_check_open_basedir(path) != 0) return fail(param, "%s", std::strerror(errno));
     return bind(socket, address.get(), address.length);
 }
 

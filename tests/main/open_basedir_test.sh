@@ -53,6 +53,19 @@ prepare='ln -s ../in/x out/link' confined "000" \
     'echo (int)unlink("../out/link"), (int)rename("../out/link", "mine"), (int)lchown("../out/link", getmyuid());'
 prepare='ln -s ../in/new out/link' confined 0 'echo (int)rename("x", "../out/link");'
 prepare='ln -s ../out/secret in/link' confined 11 'echo (int)rename("link", "moved"), (int)unlink("moved");'
+confined $'own\n '"$work/in/x" 'symlink("../x", "a/link"); rename("a/link", "link"); readfile("link"); echo " ", readlink("link");'
+
+# paths with "..", whose meaning a script could change after the check
+confined "1 1" 'echo (int)unlink("a/none/../../x"), " ", (int)!file_exists("x");'
+prepare="mkdir out/guess" confined 11 'echo (int)file_exists("../out/guess/../../in/x"), (int)file_exists("../out/none/../../in/x");'
+confined "$work/in/a/b" 'chdir("a/b/../b"); echo getcwd();'
+confined "0 0 0" 'echo (int)link("a/../../out/secret", "s"), " ", (int)rename("a/../../out/secret", "s"), " ", (int)file_exists("a/../../out/secret");'
+confined 1 'set_error_handler(function ($level, $text) { echo (int)(strpos($text, "File(a/../../out/secret) is not") > 0); }); stat("a/../../out/secret");'
+
+# sockets are files
+confined "0 0" 'echo (int)(bool)stream_socket_server("unix://../out/new"), " ", (int)(bool)stream_socket_server("udg://$_SERVER[DOCUMENT_ROOT]/out/new", $e, $m, 4);'
+expect 0 $'private\nsecret' ls out
+confined "1 1" 'echo (int)(bool)stream_socket_server("unix://new"), " ", (int)(bool)stream_socket_server("unix://\0kiv" . getmypid());'
 
 # session files behind a link
 link='symlink("../out", "a/link"); rename("a/link", "s");'

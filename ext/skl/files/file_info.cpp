@@ -8,6 +8,7 @@
 #include "ext/standard/strings/path.h"
 #include "fs_object.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 
 namespace {
 
@@ -51,12 +52,12 @@ void fn_get_link_target(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, this_record(self))) return;
     return_value->set_false();
     vorn_string* name = vorn_string_copy(skl_fs_refresh_file_name(*self));
-    char expanded[VCWD_PATH_MAX], target[VCWD_PATH_MAX];
+    char expanded[VCWD_PATH_MAX], target[VCWD_PATH_MAX], room[KIV_MAXPATHLEN];
     const char* link =
         name->bytes[0] == '/' ? name->bytes : expand_filepath_with_mode(name->bytes, expanded, nullptr, 0, VCWD_EXPAND);
     if (!link) {
         vorn_with_warnings_thrown(skl_ce_RuntimeException, [] { kiv_warn("No such file or directory"); });
-    } else if (kiv_check_open_basedir(link) == 0) {
+    } else if (kiv_confine(&link, room)) {
         if (ssize_t length = readlink(link, target, sizeof target - 1); length >= 0)
             return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
         else

@@ -13,6 +13,7 @@
 #include "file.h"
 #include "filestat.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/streams/confined_glob.h"
 #include "main/streams/kiv_streams.h"
 
@@ -111,11 +112,14 @@ void warn_with_number() {
 void fn_chdir(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     return_value->set_false();
-    if (!read_args(frame, as_path(directory)) || kiv_check_open_basedir(directory->bytes) != 0) return;
-    if (chdir(directory->bytes) != 0) return warn_with_number();
+    if (!read_args(frame, as_path(directory))) return;
+    const char* path = directory->bytes;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room)) return;
+    if (chdir(path) != 0) return warn_with_number();
     // Relative paths lead elsewhere now.
-    for (char** path : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path})
-        if (*path && **path != '/') _efree(std::exchange(*path, nullptr));
+    for (char** known : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path})
+        if (*known && **known != '/') _efree(std::exchange(*known, nullptr));
     return_value->set_true();
 }
 

@@ -14,6 +14,7 @@
 #include "ext/standard/strings/strip_tags.h"
 #include "file.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/streams/kiv_streams.h"
 
 namespace {
@@ -411,11 +412,13 @@ void fn_tempnam(vorn_execute_data* frame, vval* return_value) {
     vorn_string *dir, *prefix;
     if (!read_args(frame, as_path(dir), as_path(prefix))) return;
     return_value->set_false();
-    if (kiv_check_open_basedir(dir->bytes) != 0) return;
+    const char* folder = dir->bytes;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&folder, room)) return;
     vorn_string* name = kiv_basename(prefix->bytes, prefix->len, nullptr, 0);
     if (name->len > 64) name = vorn_string_resize(name, 63);
     vorn_string* path;
-    int fd = kiv_open_temporary_fd_ex(dir->bytes, name->bytes, &path, KIV_TMP_FILE_OPEN_BASEDIR_CHECK);
+    int fd = kiv_open_temporary_fd_ex(folder, name->bytes, &path, KIV_TMP_FILE_OPEN_BASEDIR_CHECK);
     vorn_string_release(name);
     if (fd < 0) return;
     close(fd);

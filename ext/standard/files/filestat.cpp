@@ -136,7 +136,8 @@ bool change_holder(const holder_kind& kind, const char* filename, vval* holder, 
         kiv_warn(kind.unknown, holder->str->bytes);
         return false;
     }
-    if (of_link ? !kiv_may_change_name(path) : kiv_check_open_basedir(path) != 0) return false;
+    char room[KIV_MAXPATHLEN];
+    if (!(of_link ? kiv_confine_name(&path, room) : kiv_confine(&path, room))) return false;
     constexpr uint32_t unchanged = UINT32_MAX;
     bool is_owner = &kind == &owners;
     return kiv_succeeded((of_link ? lchown : chown)(path, is_owner ? id : unchanged, is_owner ? unchanged : id));
@@ -157,8 +158,8 @@ void fn_chmod(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, as_path(filename), mode)) return;
     kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(filename->bytes, nullptr, 0);
     const char* path = plain_path(wrapper, filename->bytes);
-    return_value->set_bool(path ? kiv_check_open_basedir(path) == 0 &&
-                                      kiv_succeeded(chmod(path, static_cast<mode_t>(mode)))
+    char room[KIV_MAXPATHLEN];
+    return_value->set_bool(path ? kiv_confine(&path, room) && kiv_succeeded(chmod(path, static_cast<mode_t>(mode)))
                                 : change_by_wrapper(wrapper, filename->bytes, STREAM_META_ACCESS, &mode, "chmod"));
 }
 
@@ -166,7 +167,8 @@ bool touch(const char* filename, utimbuf* times) {
     if (!*filename) return false;
     kiv_stream_wrapper* wrapper = kiv_stream_locate_url_wrapper(filename, nullptr, 0);
     if (const char* path = plain_path(wrapper, filename)) {
-        if (kiv_check_open_basedir(path) != 0) return false;
+        char room[KIV_MAXPATHLEN];
+        if (!kiv_confine(&path, room)) return false;
         if (!kiv_create_missing_file(path)) {
             kiv_warn("Unable to create file %s because %s", path, std::strerror(errno));
             return false;
@@ -243,7 +245,8 @@ void kiv_stat(const char* filename, size_t length, int query, vval* result) {
     if (!length) return;
     const char* path;
     if (kiv_stream_locate_url_wrapper(filename, &path, 0) == &kiv_plain_files_wrapper) {
-        if (kiv_check_open_basedir(path) != 0) return;
+        char room[KIV_MAXPATHLEN];
+        if (!kiv_confine(&path, room)) return;
         if (int mode = access_mode(query); mode >= 0) return result->set_bool(access(path, mode) == 0);
     }
     bool link = is_link_query(query), quiet = is_quiet_query(query);

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "Vorn/base/vorn_format.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/standard.h"
@@ -15,6 +16,7 @@
 #include "ext/standard/strings/transform.h"
 #include "file.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 
@@ -89,9 +91,10 @@ void fn_readlink(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     if (!read_args(frame, as_path(path))) return;
     return_value->set_false();
-    char target[KIV_MAXPATHLEN];
-    if (kiv_check_open_basedir(path->bytes) != 0) return;
-    ssize_t length = readlink(path->bytes, target, sizeof target - 1);
+    const char* link = path->bytes;
+    char room[KIV_MAXPATHLEN], target[KIV_MAXPATHLEN];
+    if (!kiv_confine(&link, room)) return;
+    ssize_t length = readlink(link, target, sizeof target - 1);
     if (kiv_succeeded(length < 0)) return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
 }
 
@@ -114,21 +117,21 @@ template <bool symbolic> void fn_link(vorn_execute_data* frame, vval* return_val
     vorn_string *target, *link;
     if (!read_args(frame, as_path(target), as_path(link))) return;
     return_value->set_false();
-    char absolute_link[KIV_MAXPATHLEN], absolute_target[KIV_MAXPATHLEN];
-    bool found = expand_filepath(link->bytes, absolute_link);
-    if (found && symbolic) { // a relative target starts at the link
-        char folder[KIV_MAXPATHLEN];
-        std::strcpy(folder, absolute_link);
-        size_t length = kiv_dirname(folder, std::strlen(folder));
-        found = expand_filepath_ex(target->bytes, absolute_target, folder, length);
-    } else if (found) {
-        found = expand_filepath(target->bytes, absolute_target);
+    char folder[KIV_MAXPATHLEN], joined[KIV_MAXPATHLEN], room[2][KIV_MAXPATHLEN];
+    const char *to = target->bytes, *name = link->bytes;
+    bool found = *to && expand_filepath(name, folder);
+    if (found && symbolic && *to != '/') { // a relative target starts at the link
+        kiv_dirname(folder, std::strlen(folder));
+        found = qz_kiv_snprintf(joined, sizeof joined, "%s/%s", folder, to) < KIV_MAXPATHLEN;
+        to = joined;
     }
     if (!found) return kiv_warn("No such file or directory");
     if (is_url(target) || is_url(link))
         return kiv_warn(symbolic ? "Unable to symlink to a URL" : "Unable to link to a URL");
-    if (kiv_check_open_basedir(absolute_target) != 0 || kiv_check_open_basedir(absolute_link) != 0) return;
-    return_value->set_bool(kiv_succeeded((symbolic ? symlink : ::link)(target->bytes, link->bytes)));
+    if (!kiv_confine(&to, room[0]) || !kiv_confine(&name, room[1])) return;
+    // With "..", a link leads elsewhere once it is moved, so a confined one gets the path that was checked.
+    if (to != room[0]) to = target->bytes;
+    return_value->set_bool(kiv_succeeded((symbolic ? symlink : ::link)(to, name)));
 }
 
 // The result is the previous mask.

@@ -6,6 +6,7 @@
 #include "ext/standard/standard.h"
 #include "image.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/kiv_output.h"
 #include "main/streams/kiv_streams.h"
 
@@ -85,9 +86,11 @@ void fn_iptcembed(vorn_execute_data* frame, vval* return_value) {
     int64_t spool = 0;
     if (!read_args(frame, block, as_path(path), OPTIONAL, spool)) return;
     return_value->set_false();
-    if (kiv_check_open_basedir(path.data()) != 0) return;
+    const char* name = path.data();
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&name, room)) return;
     if (block.size() > KIV_IPTC_MAX_LENGTH) return kiv_warn("IPTC data too large");
-    vorn_string* file = read_jpeg_file(path.data());
+    vorn_string* file = read_jpeg_file(name);
     if (!file) return;
     vorn_string* result = kiv_iptc_embed(block, vorn_view(file));
     vorn_string_release(file);

@@ -26,12 +26,14 @@ void fn_move_uploaded_file(vorn_execute_data* frame, vval* return_value) {
     vorn_string *path, *new_path;
     if (!read_args(frame, path, as_path(new_path))) return;
     return_value->set_false();
-    if (!vorn_hash_exists(uploads, path) || !kiv_may_change_name(new_path->bytes)) return;
-    if (std::rename(path->bytes, new_path->bytes) == 0) {
+    const char* target = new_path->bytes;
+    char room[KIV_MAXPATHLEN];
+    if (!vorn_hash_exists(uploads, path) || !kiv_confine_name(&target, room)) return;
+    if (std::rename(path->bytes, target) == 0) {
         mode_t mask = umask(077);
         umask(mask);
-        if (chmod(new_path->bytes, 0666 & ~mask) != 0) kiv_warn("%s", std::strerror(errno));
-    } else if (kiv_copy_file_ex(path->bytes, new_path->bytes, STREAM_SKIP_OPEN_BASEDIR) == SUCCESS) {
+        if (chmod(target, 0666 & ~mask) != 0) kiv_warn("%s", std::strerror(errno));
+    } else if (kiv_copy_file_ex(path->bytes, target, STREAM_SKIP_OPEN_BASEDIR) == SUCCESS) {
         unlink(path->bytes);
     } else {
         return kiv_warn("Unable to move '%s' to '%s'", path->bytes, new_path->bytes);
