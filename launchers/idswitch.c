@@ -151,12 +151,12 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
             line[length++] = *byte;
         }
     }
-    if (!fits_into_log(length)) {
+    bool fits = fits_into_log(length);
+    if (fits) errno = ENOSPC; /* for a line that is written in part */
+    if (!fits || write(log_descriptor, line, length) != (ssize_t)length) {
         perror("idswitch failure: could not write log file");
         if (!notice) exit(1); /* the caller must not be able to run a program unrecorded */
-        return;
     }
-    if (write(log_descriptor, line, length) != (ssize_t)length) perror("idswitch failure: could not write log file");
 }
 
 __attribute__((format(printf, 1, 2))) static void log_failure(const char* format, ...) {
@@ -341,67 +341,124 @@ static int find_folders(const struct target* target, char current[PATH_MAX], cha
     return 0;
 }
 
-/* A folder must be in the document root, and only its owner may write there. */
-static int check_folder(const char* folder, const char* root, const char* command, struct stat* status) {
-    size_t length = strlen(root);
-    if (strncmp(folder, root, length) != 0 || (folder[length] != '\0' && folder[length] != '/')) {
-        log_failure("command not in docroot (%s/%s)\n", folder, command);
-        return 114;
-    }
-    if (lstat(folder, status) != 0 || !S_ISDIR(status->st_mode)) {
-        log_failure("cannot stat directory: (%s)\n", folder);
-        return 115;
-    }
-    if (status->st_mode & (S_IWGRP | S_IWOTH)) {
-        log_failure("directory is writable by others: (%s)\n", folder);
-        return 116;
-    }
-    return 0;
-}
+static bool is_writable_by_others(const struct stat* status) { return status->st_mode & (S_IWGRP | S_IWOTH); }
 
 static bool is_owned_by(const struct stat* status, const struct target* target) {
     return status->st_uid == target->uid && status->st_gid == target->gid;
 }
 
-static int check_program(const struct target* target, const char* current, const char* root, const char* command) {
+static int refuse_unknown_folder(const char* path) {
+    log_failure("cannot stat directory: (%s)\n", path);
+    return 115;
+}
+
+static int refuse_writable_folder(const char* path) {
+    log_failure("directory is writable by others: (%s)\n", path);
+    return 116;
+}
+
+static int refuse_owner(const struct target* target, const struct stat* folder, const struct stat* program) {
+    log_failure("target uid/gid (%lu/%lu) mismatch with directory (%lu/%lu) or program (%lu/%lu)\n",
+                (unsigned long)target->uid, (unsigned long)target->gid, (unsigned long)folder->st_uid,
+                (unsigned long)folder->st_gid, (unsigned long)program->st_uid, (unsigned long)program->st_gid);
+    return 120;
+}
+
+/* The path of an open folder. The process comes back to the folder `current`. */
+static bool find_path(int folder, int current, char path[PATH_MAX]) {
+    bool found = fchdir(folder) == 0 && getcwd(path, PATH_MAX);
+    return fchdir(current) == 0 && found;
+}
+
+/* The open folder, whose path this was a moment ago, must be in the document root, and only its owner may write there.
+ */
+static int check_folder(int folder, const char* path, const char* root, const char* command, struct stat* status) {
+    size_t length = strlen(root);
+    if (strncmp(path, root, length) != 0 || (path[length] != '\0' && path[length] != '/')) {
+        log_failure("command not in docroot (%s/%s)\n", path, command);
+        return 114;
+    }
+    struct stat named;
+    if (fstat(folder, status) != 0 || lstat(path, &named) != 0 || named.st_dev != status->st_dev ||
+        named.st_ino != status->st_ino) {
+        return refuse_unknown_folder(path);
+    }
+    return is_writable_by_others(status) ? refuse_writable_folder(path) : 0;
+}
+
+/* Goes from the current folder to that of a program such as "tools/report", also through links. When the program is
+ * started, the system takes the same way again. So nobody but the target and root may be able to change a folder on it.
+ */
+static int open_holder(const struct target* target, const char* command, int current, const struct stat* program,
+                       int* holder) {
+    char left[PATH_MAX], after[PATH_MAX], text[PATH_MAX];
+    snprintf(left, sizeof left, "%.*s", (int)(strrchr(command, '/') - command), command);
+    int folder = current, links = 0;
+    while (left[strspn(left, "/")]) {
+        char* name = left + strspn(left, "/");
+        char* end = name + strcspn(name, "/");
+        strcpy(after, end);
+        *end = '\0';
+        ssize_t length = readlinkat(folder, name, text, sizeof text - 1);
+        int next = -1;
+        if (length < 0) {
+            next = openat(folder, name, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+            strcpy(left, after);
+        } else {
+            text[length] = '\0';
+            if (++links > 40 || (size_t)length + strlen(after) >= sizeof left) return refuse_unknown_folder(command);
+            strcpy(stpcpy(left, text), after);
+            if (*text != '/') continue;
+            next = open("/", O_PATH | O_DIRECTORY | O_CLOEXEC);
+        }
+        if (folder != current) close(folder);
+        folder = next;
+
+        struct stat status;
+        char path[PATH_MAX];
+        if (folder < 0 || fstat(folder, &status) != 0 || !find_path(folder, current, path)) {
+            return refuse_unknown_folder(command);
+        }
+        if (is_writable_by_others(&status)) return refuse_writable_folder(path);
+        if (status.st_uid != target->uid && status.st_uid != 0) return refuse_owner(target, &status, program);
+    }
+    *holder = folder;
+    return 0;
+}
+
+static int check_program(const struct target* target, const char* path, const char* root, const char* command) {
+    int current = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
     struct stat folder, program;
-    int refusal = check_folder(current, root, command, &folder);
+    int refusal = check_folder(current, path, root, command, &folder);
     if (refusal) return refusal;
-    if (lstat(command, &program) != 0 || S_ISLNK(program.st_mode)) {
+    bool is_there = lstat(command, &program) == 0;
+
+    /* The program's own folder has to pass, too. (When the current one is somebody else's, the owners are refused below
+     * as they are.) */
+    const char* slash = strrchr(command, '/');
+    if (is_there && !S_ISLNK(program.st_mode) && slash && is_owned_by(&folder, target)) {
+        int holder;
+        char holder_path[PATH_MAX];
+        if ((refusal = open_holder(target, command, current, &program, &holder))) return refusal;
+        if (!find_path(holder, current, holder_path)) return refuse_unknown_folder(command);
+        if ((refusal = check_folder(holder, holder_path, root, slash + 1, &folder))) return refusal;
+        is_there = fstatat(holder, slash + 1, &program, AT_SYMLINK_NOFOLLOW) == 0;
+    }
+    if (!is_there || S_ISLNK(program.st_mode)) {
         log_failure("cannot stat program: (%s)\n", command);
         return 117;
     }
-
-    /* A command such as "tools/report" starts a program of another folder, which the path may reach through links. That
-     * folder has to pass too. (When the current one is somebody else's, the owners are refused below as they are.) */
-    const char* slash = strrchr(command, '/');
-    if (slash && is_owned_by(&folder, target)) {
-        char path[PATH_MAX], holder[PATH_MAX];
-        snprintf(path, sizeof path, "%.*s", (int)(slash - command), command);
-        if (!realpath(path, holder)) {
-            log_failure("cannot stat directory: (%s)\n", path);
-            return 115;
-        }
-        refusal = check_folder(holder, root, slash + 1, &folder);
-        if (refusal) return refusal;
-    }
-
-    if (program.st_mode & (S_IWGRP | S_IWOTH)) {
-        log_failure("file is writable by others: (%s/%s)\n", current, command);
+    if (is_writable_by_others(&program)) {
+        log_failure("file is writable by others: (%s/%s)\n", path, command);
         return 118;
     }
     if (program.st_mode & (S_ISUID | S_ISGID)) {
-        log_failure("file is either setuid or setgid: (%s/%s)\n", current, command);
+        log_failure("file is either setuid or setgid: (%s/%s)\n", path, command);
         return 119;
     }
-    if (!is_owned_by(&folder, target) || !is_owned_by(&program, target)) {
-        log_failure("target uid/gid (%lu/%lu) mismatch with directory (%lu/%lu) or program (%lu/%lu)\n",
-                    (unsigned long)target->uid, (unsigned long)target->gid, (unsigned long)folder.st_uid,
-                    (unsigned long)folder.st_gid, (unsigned long)program.st_uid, (unsigned long)program.st_gid);
-        return 120;
-    }
+    if (!is_owned_by(&folder, target) || !is_owned_by(&program, target)) return refuse_owner(target, &folder, &program);
     if (!(program.st_mode & S_IXUSR)) {
-        log_failure("file has no execute permission: (%s/%s)\n", current, command);
+        log_failure("file has no execute permission: (%s/%s)\n", path, command);
         return 121;
     }
     return 0;

@@ -66,6 +66,10 @@ if prlimit --fsize=10 prlimit --fsize=unlimited true 2>/dev/null; then # in a co
 else
     check "hard file-size limit" "$out, $(<$log)" "idswitch failure: could not write log file: File too large, "
 fi
+mv $log{,.kept} && ln -s /dev/full $log
+check "full disk" "$(as www-data $idswitch alice alice show 2>&1)" \
+    "idswitch failure: could not write log file: No space left on device"
+mv $log{.kept,}
 
 # accepted NAME FOLDER USER COMMAND
 accepted() {
@@ -171,6 +175,13 @@ chmod o-w tools
 chown bob:bob tools
 refused 120 "target uid/gid (1001/1001) mismatch with directory (1002/1002) or program (1001/1001)" \
     call alice alice tools/show
+chown alice:alice tools
+program alice /var/www/uploads/tools/show
+ln -s ../uploads/tools uploaded
+accepted "program behind a link that goes up" $site alice uploaded/show
+chown www-data /var/www/uploads # who could exchange the folder after the check
+refused 120 "target uid/gid (1001/1001) mismatch with directory (33/0) or program (1001/1001)" \
+    call alice alice uploaded/show
 
 # System calls fail here, or only say that they worked.
 program alice $site/show
