@@ -38,6 +38,7 @@ extern cgi_front_state cgi_front_globals;
 extern zovu_module cgi_front_module; // the record that the program hands over
 }
 
+extern int cgi_output_error;                  // why the standard output could not be written, or 0
 extern const cgi_channel cgi_process_channel; // a process for each request: environment, standard input and output
 extern const cgi_channel* cgi_channel_in_use; // that one, until the program chooses another
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
@@ -49,6 +50,8 @@ void cgi_set_up_request();             // from the server's variables
 void cgi_start_user_ini_cache();
 void cgi_stop_user_ini_cache();
 void cgi_activate_settings(std::string_view script);
+// Once the script is open: the path may have come to mean another file, or doc_root and user_dir have chosen one.
+void cgi_confirm_settings(const vorn_string* opened_path);
 
 int cgi_front_send_headers(zovu_response_headers* response);
 extern const vorn_function_entry cgi_functions[]; // of the module

@@ -1,4 +1,6 @@
 // Settings that depend on the request: those of its host, of its folder, and of the files that users put there.
+#include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 #include "Vorn/base/vorn_hash.h"
@@ -79,6 +81,16 @@ char* plain_folder(string_view path) {
     return folder;
 }
 
+// The script's path without links, which must not be a way around the sections of where it lies. The cache of resolved
+// paths is of no use here, since a name such as /proc/PID/fd/3 soon stands for another file.
+char real_script[PATH_MAX];
+
+// Those that both paths have are in effect already, under the deeper ones of the first.
+void activate_remaining_sections(string_view first, string_view path) {
+    const auto end = std::ranges::mismatch(first, path).in2;
+    kiv_ini_activate_per_dir_config(path.data(), path.size(), static_cast<size_t>(end - path.begin()));
+}
+
 void activate_host_settings() {
     const char* name = cgi_channel_in_use->find("SERVER_NAME");
     if (!name) return;
@@ -94,12 +106,19 @@ void activate_host_settings() {
 void cgi_start_user_ini_cache() { vorn_hash_init(&user_ini_cache, 8, free_entry, true); }
 void cgi_stop_user_ini_cache() { vorn_hash_destroy(&user_ini_cache); }
 
+void cgi_confirm_settings(const vorn_string* opened_path) {
+    if (kiv_ini_has_per_dir_config() && opened_path) activate_remaining_sections(real_script, vorn_view(opened_path));
+}
+
 void cgi_activate_settings(string_view script) {
     if (kiv_ini_has_per_host_config()) activate_host_settings();
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
     char* folder = plain_folder(script.substr(0, script.rfind('/') + 1)); // without a slash, that is nothing
     kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
+    const char* real = kiv_ini_has_per_dir_config() ? realpath(script.data(), real_script) : nullptr;
+    if (real) activate_remaining_sections(folder, real);
+    else *real_script = 0;
     if (const char* document_root = has_user_ini ? cgi_channel_in_use->find("DOCUMENT_ROOT") : nullptr) {
         char* root = plain_folder(*document_root ? document_root : "/");
         activate_user_ini(folder, root);

@@ -61,7 +61,10 @@ void refuse_request(void (*print_reason)()) {
 
 bool open_script(vorn_file_handle* script) {
     errno = 0;
-    if (kiv_fopen_primary_script(script) == SUCCESS) return true;
+    if (kiv_fopen_primary_script(script) == SUCCESS) {
+        cgi_confirm_settings(script->opened_path);
+        return true;
+    }
     if (errno == EACCES) answer(403, "Access denied.\n");
     else answer(404, "No input file specified.\n");
     return false;

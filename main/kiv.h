@@ -304,7 +304,8 @@ int kiv_parse_user_ini_file(const char* dirname, const char* filename, vorn_arra
 void kiv_ini_activate_config(vorn_array* settings, int modify_type, int stage);
 bool kiv_ini_has_per_dir_config();
 bool kiv_ini_has_per_host_config();
-void kiv_ini_activate_per_dir_config(const char* path, size_t length);
+// Sections of folders whose names end before `start` are left out.
+void kiv_ini_activate_per_dir_config(const char* path, size_t length, size_t start = 1);
 void kiv_ini_activate_per_host_config(const char* host, size_t length); // in lower case
 
 // Prints the table of a module's directives (null: of the host's) for the information page.

@@ -286,10 +286,11 @@ static void activate_section(string_view key) {
     if (section && section->is_array()) kiv_ini_activate_config(section->arr, INI_SYSTEM, VORN_INI_STAGE_ACTIVATE);
 }
 
-void kiv_ini_activate_per_dir_config(const char* path, size_t length) {
+void kiv_ini_activate_per_dir_config(const char* path, size_t length, size_t start) {
     if (!has_per_dir_config || !path || !length || length > KIV_MAXPATHLEN) return;
     string_view text{path, length};
-    for (size_t slash = text.find('/', 1); slash != text.npos; slash = text.find('/', slash + 1))
+    for (size_t slash = text.find('/', std::max<size_t>(start, 1)); slash != text.npos;
+         slash = text.find('/', slash + 1))
         activate_section(text.substr(0, slash));
 }
 

@@ -69,4 +69,17 @@ for spelling in $work//www $work/./www /.$www/.//; do
 done
 expect 255 "text/html;*" type SCRIPT_FILENAME= DOCUMENT_ROOT=
 expect 0 by/host type SCRIPT_FILENAME=$work/other.host/empty.kiv SERVER_NAME=A.example
+
+# sections for where the script really is
+ln -s $www/empty.kiv other.host/link.kiv
+ln -s $www other.host/www
+printf '[PATH=%s]\ndefault_mimetype = by/other\n[PATH=%s]\ndefault_mimetype = all/paths\n' "$work/other.host" "$work" >>kiv.ini
+expect 0 by/path type SCRIPT_FILENAME=$work/other.host/link.kiv
+expect 0 by/path type SCRIPT_FILENAME=$work/other.host/www/empty.kiv
+expect 0 by/path type SCRIPT_FILENAME=/proc/self/root$www/empty.kiv
+exec 7<$www/empty.kiv
+expect 0 by/path type SCRIPT_FILENAME=/proc/$$/fd/7
+ln -s ../empty.kiv other.host/www/folder.kiv/up.kiv
+printf '[PATH=%s/folder.kiv]\ndefault_mimetype = by/folder\n' $www >>kiv.ini
+expect 0 by/folder type SCRIPT_FILENAME=$www/folder.kiv/up.kiv
 finish
