@@ -139,7 +139,6 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
     static char message[MESSAGE_SIZE], line[64 + 4 * MESSAGE_SIZE];
 
     if (log_descriptor < 0) open_log();
-    if (notice) fputs("idswitch policy violation: see idswitch log for more details\n", stderr);
 
     size_t length = put_time_stamp(line);
     vsnprintf(message, sizeof message, format, arguments);
@@ -157,6 +156,8 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
         perror("idswitch failure: could not write log file");
         if (!notice) exit(1); /* the caller must not be able to run a program unrecorded */
     }
+    /* Only now, since writing to a pipe of the caller's that nobody reads ends the process. */
+    if (notice) fputs("idswitch policy violation: see idswitch log for more details\n", stderr);
 }
 
 __attribute__((format(printf, 1, 2))) static void log_failure(const char* format, ...) {

@@ -202,6 +202,13 @@ refused 125 "failed to alloc memory" fault strdup:2 alice
 refused 126 "failed to alloc memory" fault strdup:3 alice
 refused 126 "failed to alloc memory" fault strdup:4 alice
 
+mkfifo /tmp/pipe
+exec 9<>/tmp/pipe 8>/tmp/pipe 9>&-
+: >$log
+call alice alice /x 2>&8
+check "standard error that nobody reads" "$(<$log)" "${stamp}invalid command (/x)"
+exec 8>&-
+
 # A closed standard error doesn't become the log. (As root, for whom the C library doesn't open it first.)
 : >$log
 $idswitch alice alice show 2>&-
