@@ -102,9 +102,8 @@ int cgi_front_startup(zovu_module* module) {
 
 int cgi_front_activate() {
     const char* script = zovu_globals.request_info.path_translated;
-    if (!script) return FAILURE;
     cgi_activate_settings(script);
-    return SUCCESS;
+    return script ? SUCCESS : FAILURE;
 }
 
 size_t cgi_front_write(const char* bytes, size_t length) {

@@ -49,7 +49,7 @@ void cgi_set_up_request();             // from the server's variables
 // Settings of the script's host and folder, and those that users keep in files there.
 void cgi_start_user_ini_cache();
 void cgi_stop_user_ini_cache();
-void cgi_activate_settings(std::string_view script);
+void cgi_activate_settings(const char* script); // null: none is known yet
 // Once the script is open: the path may have come to mean another file, or doc_root and user_dir have chosen one.
 void cgi_confirm_settings(const vorn_string* opened_path);
 

@@ -110,14 +110,16 @@ void cgi_confirm_settings(const vorn_string* opened_path) {
     if (kiv_ini_has_per_dir_config() && opened_path) activate_remaining_sections(real_script, vorn_view(opened_path));
 }
 
-void cgi_activate_settings(string_view script) {
+void cgi_activate_settings(const char* script) {
+    *real_script = 0;
+    if (!script) return;
     if (kiv_ini_has_per_host_config()) activate_host_settings();
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
-    char* folder = plain_folder(script.substr(0, script.rfind('/') + 1)); // without a slash, that is nothing
+    const string_view path = script;
+    char* folder = plain_folder(path.substr(0, path.rfind('/') + 1)); // without a slash, that is nothing
     kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
-    const char* real = kiv_ini_has_per_dir_config() ? realpath(script.data(), real_script) : nullptr;
-    if (real) activate_remaining_sections(folder, real);
+    if (kiv_ini_has_per_dir_config() && realpath(script, real_script)) activate_remaining_sections(folder, real_script);
     else *real_script = 0;
     if (const char* document_root = has_user_ini ? cgi_channel_in_use->find("DOCUMENT_ROOT") : nullptr) {
         char* root = plain_folder(*document_root ? document_root : "/");

@@ -43,5 +43,19 @@ for change in directive restored silence assertion putenv locale file folder tem
     expect 0 "" diff -u --label "before $change" --label after fresh <(state)
 done
 expect 0 "" ls temporary-files
+# Nor does where its script was, when only doc_root tells where the next one is.
+stop_kiv
+printf '[PATH=%s/www]\ndefault_mimetype = by/path\n' "$work" >kiv.ini
+start_kiv -c kiv.ini -d "doc_root=$work/www"
+type_of() {
+    perl -MIO::Socket::UNIX -e '%v = (REDIRECT_STATUS => 200, SCRIPT_NAME => "/next.kiv", SCRIPT_FILENAME => shift);
+        $v = join "", map { pack "N2a*a*", length() | 1 << 31, length($v{$_}) | 1 << 31, $_, $v{$_} } keys %v;
+        $s = IO::Socket::UNIX->new("kiv.sock") or die;
+        print $s pack("C2n2x2nx6", 1, 1, 1, 8, 1), map { pack "C2n2x2a*", 1, $$_[0], 1, length $$_[1], $$_[1] } [4, $v], [4], [5];
+        print <$s>' "$1" | tr -d '\0\r' | sed -n 's/^Content-type: //p'
+}
+expect 0 by/path type_of "$work/www/next.kiv"
+expect 0 by/path type_of /none
+
 ((failures == 0)) || tail -n 20 kiv.log nginx.log
 finish
