@@ -91,31 +91,51 @@ void refuse(const char* path, bool warn) {
     errno = EPERM;
 }
 
-// Makes a path with ".." absolute and free of it; false if that is too long. Others stay as they are.
-bool settle(const char** path, path_buffer& room) {
-    const string_view text = *path;
-    size_t end = 0; // of the last ".."
-    for (size_t start = 0, slash; start < text.size(); start = slash + 1) {
-        slash = std::min(text.find('/', start), text.size());
-        if (text.substr(start, slash - start) == "..") end = slash;
-    }
-    if (!end) return true;
-    path_buffer head;
-    if (text.size() >= sizeof head) return false;
-    head[text.copy(head, end)] = 0;
-    if (!expand_filepath(head, room)) return false;
+// Resolves the path as far as `end`, and makes it absolute. False if it is too long.
+bool resolve_start(const char** path, size_t end, path_buffer& room) {
+    path_buffer text;
+    if (std::strlen(*path) >= sizeof text) return false;
+    std::strcpy(text, *path);
+    const char behind = std::exchange(text[end], 0);
+    if (!expand_filepath(text, room)) return false;
+    text[end] = behind;
     size_t length = std::strlen(room);
-    if (end < text.size() && length == 1) length = 0; // the root has its slash already
-    if (length + text.size() - end >= sizeof room) return false;
-    std::strcpy(room + length, *path + end);
+    if (behind && length == 1) length = 0; // the root has its slash already
+    if (length + std::strlen(text + end) >= sizeof room) return false;
+    std::strcpy(room + length, text + end);
     *path = room;
     return true;
 }
 
-template <class Test> bool confine(const char** path, path_buffer& room, bool warn, Test test) {
+size_t end_of_last_turn(string_view path) {
+    size_t end = 0;
+    for (size_t start = 0, slash; start < path.size(); start = slash + 1) {
+        slash = std::min(path.find('/', start), path.size());
+        if (path.substr(start, slash - start) == "..") end = slash;
+    }
+    return end;
+}
+
+// Such as /proc/PID/cwd and /dev/fd/3, which lead elsewhere as soon as that process goes on.
+bool is_of_process(string_view path) {
+    if (!path.starts_with('/')) return false;
+    path.remove_prefix(std::min(path.find_first_not_of("/."), path.size()));
+    return path.starts_with("proc/") || path.starts_with("dev/fd/") || path.starts_with("dev/std");
+}
+
+// Frees the path of what may mean another place by the time that it is used. Others stay as they are.
+bool settle(const char** path, path_buffer& room, bool keeps_name) {
+    if (size_t end = end_of_last_turn(*path); end && !resolve_start(path, end, room)) return false;
+    if (!is_of_process(*path)) return true;
+    const string_view text = *path;
+    if (!resolve_start(path, keeps_name ? text.rfind('/') : text.size(), room)) return false;
+    return !is_of_process(*path) || kiv_is_within_open_basedir(*path);
+}
+
+template <class Test> bool confine(const char** path, path_buffer& room, bool warn, bool keeps_name, Test test) {
     if (!kiv_has_open_basedir()) return true;
     const char* given = *path;
-    if (settle(path, room) && test(*path)) return true;
+    if (settle(path, room, keeps_name) && test(*path)) return true;
     refuse(given, warn);
     return false;
 }
@@ -155,19 +175,18 @@ bool kiv_is_within_open_basedir(const char* path) {
     return any_allowed_folder({}, [=](string_view folder) { return holds(folder, path); });
 }
 
-bool kiv_leads_to_open_basedir(const char* path) {
-    if (!kiv_has_open_basedir()) return true;
-    path_buffer full;
+bool kiv_leads_to_open_basedir(const char* path, char (&full)[KIV_MAXPATHLEN]) {
     if (std::strlen(path) >= KIV_MAXPATHLEN || !expand_filepath(path, full)) return false;
-    return any_allowed_folder({}, [&](string_view folder) { return holds(folder, full) || holds(full, folder); });
+    return !kiv_has_open_basedir() ||
+           any_allowed_folder({}, [&](string_view folder) { return holds(folder, full) || holds(full, folder); });
 }
 
 bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn) {
-    return confine(path, room, warn, [](const char* settled) { return is_allowed(settled); });
+    return confine(path, room, warn, false, [](const char* settled) { return is_allowed(settled); });
 }
 
 bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]) {
-    return confine(path, room, true, [](const char* settled) {
+    return confine(path, room, true, true, [](const char* settled) {
         struct stat st;
         if (lstat(settled, &st) != 0 || !S_ISLNK(st.st_mode)) return is_allowed(settled);
         path_buffer folder; // the system has taken the path, so it fits
@@ -183,9 +202,9 @@ bool kiv_name_log(kiv_log log, const char* path, int stage) {
     return true;
 }
 
-bool kiv_may_open_log(const char* path) {
-    if (!kiv_has_open_basedir() || std::ranges::count(users_logs, path) == 0) return true;
-    return !std::strstr(path, "://") && is_allowed(path); // a URL would be judged as a relative path
+bool kiv_may_open_log(const char** path, char (&room)[KIV_MAXPATHLEN]) {
+    if (!kiv_has_open_basedir() || std::ranges::count(users_logs, *path) == 0) return true;
+    return !std::strstr(*path, "://") && kiv_confine(path, room, false); // a URL would be judged as a relative path
 }
 
 extern "C" {

@@ -10,12 +10,14 @@ bool kiv_open_basedir_is_relative();
 
 // Compares the text alone and asks the file system nothing, so the path must be absolute and free of "..".
 bool kiv_is_within_open_basedir(const char* path);
-// Whether the path is allowed, or one of the folders above what is allowed. It never warns.
-bool kiv_leads_to_open_basedir(const char* path);
+// Whether the path is allowed, or one of the folders above what is allowed. It never warns. What was compared is in
+// `full`, without links.
+bool kiv_leads_to_open_basedir(const char* path, char (&full)[KIV_MAXPATHLEN]);
 
 // For paths that the system is asked for afterwards, in one process while scripts change folders in others. What is
-// behind ".." depends on the folder before it, which may have been exchanged since the check. So such a path is
-// replaced by the one that was checked, in `room`. False when it is refused, after a warning if that is wanted.
+// behind ".." depends on the folder before it, which may have been exchanged since the check, and /proc/PID/cwd on
+// where that process is. So such a path is replaced by the one that was checked, in `room`. False when it is refused,
+// after a warning if that is wanted.
 bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn = true);
 // For calls that act on a link and not on its target: a link is judged by the folder that holds it.
 bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]);
@@ -25,4 +27,5 @@ bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]);
 enum kiv_log { KIV_ERROR_LOG, KIV_MAIL_LOG, KIV_LOG_COUNT };
 // For the directive's handler. The path is the directive's own text, null for no file. False after a warning.
 bool kiv_name_log(kiv_log log, const char* path, int stage);
-bool kiv_may_open_log(const char* path); // takes the directive's own text, and never warns
+// Takes the directive's own text, which is replaced as by kiv_confine. It never warns.
+bool kiv_may_open_log(const char** path, char (&room)[KIV_MAXPATHLEN]);

@@ -379,7 +379,9 @@ void kiv_log_err_with_severity(const char* message, int priority) {
         size_t length = vorn_spprintf(&line, 0, "[%s] %s\n", date->bytes, message);
         // A warning about the time zone may have run script code, so the name is read and checked only now.
         const char* path = core_globals.error_log;
-        int fd = path && kiv_may_open_log(path) ? open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644) : -1;
+        char room[KIV_MAXPATHLEN];
+        int fd =
+            path && kiv_may_open_log(&path, room) ? open(path, O_CREAT | O_APPEND | O_WRONLY | O_CLOEXEC, 0644) : -1;
         bool is_written = fd >= 0 && write(fd, line, length) == static_cast<ssize_t>(length);
         if (fd >= 0) close(fd);
         _efree(line);

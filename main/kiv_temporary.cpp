@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "Vorn/runtime/vorn_virtual_cwd.h"
-#include "kiv.h"
+#include "kiv_basedir.h"
 
 namespace {
 
@@ -45,7 +45,8 @@ int kiv_open_temporary_fd_ex(const char* dir, const char* prefix, vorn_string** 
             kiv_error_docref0(nullptr, E_NOTICE, "file created in the system's temporary directory");
     }
     const char* folder = kiv_get_temporary_directory();
-    if ((flags & KIV_TMP_FILE_OPEN_BASEDIR_CHECK) && kiv_check_open_basedir(folder) != SUCCESS) return -1;
+    char room[KIV_MAXPATHLEN];
+    if ((flags & KIV_TMP_FILE_OPEN_BASEDIR_CHECK) && !kiv_confine(&folder, room)) return -1;
     return kiv_make_temporary_file(folder, prefix, opened_path);
 }
 

@@ -3,12 +3,23 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cstring>
+
+#include "main/kiv_basedir.h"
+
 int kiv_openssl_passphrase_cb(char* buffer, int size, int, void* passphrase) {
     if (!passphrase) return -1;
     return static_cast<int>(static_cast<std::string_view*>(passphrase)->copy(buffer, size));
 }
 
 namespace kiv_openssl {
+
+bool may_open(const char*& path) {
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room)) return false;
+    if (path == room) path = std::strcpy(reinterpret_cast<char*>(scratch(std::strlen(room) + 1)), room);
+    return true;
+}
 
 BIO* read_bytes(std::string_view bytes) {
     if (bytes.size() > INT_MAX) return nullptr;

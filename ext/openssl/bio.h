@@ -17,8 +17,15 @@ namespace kiv_openssl {
 
 inline constexpr mode_t ANYONE = 0666, OWNER_ONLY = 0600;
 
-// Whether the file-access policy lets the script at the path; false after its warning.
-inline bool may_open(const char* path) { return kiv_check_open_basedir(path) == 0; }
+// Whether the file-access policy lets the script at the path; false after its warning. A path that could soon mean
+// another file is replaced by the one that was checked, for as long as the scope lasts.
+bool may_open(const char*& path);
+inline bool may_open(std::string_view& path) {
+    const char* checked = path.data();
+    const bool allowed = may_open(checked);
+    if (checked != path.data() && path.find('\0') == path.npos) path = checked; // the caller refuses a NUL byte
+    return allowed;
+}
 
 BIO* read_bytes(std::string_view bytes); // which must outlast the scope
 BIO* read_file(const char* path);
@@ -48,7 +55,7 @@ template <bool ToFile> struct export_target {
         if constexpr (ToFile) return as_path(path);
         else return by_ref(variable);
     }
-    bool is_allowed() const { return !ToFile || may_open(path.data()); }
+    bool is_allowed() { return !ToFile || may_open(path); }
     bool open(mode_t mode = ANYONE) { return (bio = ToFile ? write_file(path.data(), mode) : write_memory()); }
     bool open_or_warn(mode_t mode = ANYONE) {
         return open(mode) || (ToFile && fail("error opening file %s", path.data()));

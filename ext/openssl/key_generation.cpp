@@ -77,7 +77,8 @@ EVP_PKEY* kiv_openssl_generate_key(const kiv_openssl_req* req) {
     const char* state_file = req->configured("RANDFILE");
     if (!state_file) state_file = RAND_file_name(default_state_file, sizeof default_state_file);
     // A script can name any file here, and it would be overwritten. The generator does without one.
-    if (state_file && kiv_check_open_basedir_ex(state_file, false) != 0) state_file = nullptr;
+    char room[KIV_MAXPATHLEN];
+    if (state_file && !kiv_confine(&state_file, room, false)) state_file = nullptr;
 
     bool seeded = kiv_openssl_rand_state_load(state_file);
     EVP_PKEY* key = generate(req);

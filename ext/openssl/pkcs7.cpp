@@ -11,7 +11,7 @@ struct file_pair {
     std::string_view in_path, out_path;
     BIO *in = nullptr, *out = nullptr;
 
-    bool is_allowed() const { return may_open(in_path.data()) && may_open(out_path.data()); }
+    bool is_allowed() { return may_open(in_path) && may_open(out_path); }
     bool open() { return (in = read_file(in_path.data())) && (out = write_file(out_path.data())); }
 };
 
@@ -36,7 +36,7 @@ bool read_extra_certs(std::string_view path, STACK_OF(X509)** certs) {
     return !path.data() || (*certs = kiv_openssl_read_cert_file(path.data()));
 }
 bool open_output(std::string_view path, BIO** file) {
-    return !path.data() || (may_open(path.data()) && (*file = write_file(path.data())));
+    return !path.data() || (may_open(path) && (*file = write_file(path.data())));
 }
 
 void free_list_only(STACK_OF(X509)* certs) { sk_X509_free(certs); }
@@ -78,7 +78,7 @@ void fn_pkcs7_verify(vorn_execute_data* frame, vval* return_value) {
     STACK_OF(X509)* extra_certs = nullptr;
     if (!read_extra_certs(extra_certs_path, &extra_certs)) return;
     X509_STORE* store = kiv_openssl_trust_store(ca_list);
-    BIO* in = store && may_open(path.data()) ? read_file(path.data()) : nullptr;
+    BIO* in = store && may_open(path) ? read_file(path.data()) : nullptr;
     BIO *content = nullptr, *content_file = nullptr, *pkcs7_file = nullptr;
     PKCS7* message = in ? read_message(in, &content) : nullptr;
     if (!message || !open_output(content_path, &content_file) || !open_output(pkcs7_path, &pkcs7_file)) return;

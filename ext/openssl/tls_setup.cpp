@@ -130,7 +130,7 @@ struct named_file {
     char path[PATH_MAX];
 
     explicit named_file(string_view name)
-        : given(name.data()), is_allowed(may_open(given)), exists(is_allowed && vare_realpath(c_path(name), path)) {}
+        : given(name.data()), is_allowed(may_open(name)), exists(is_allowed && vare_realpath(c_path(name), path)) {}
 };
 
 X509* read_cert(BIO* bio) {
@@ -338,8 +338,8 @@ bool tls_builder::kiv_tls_use_local_cert() const {
 }
 
 void tls_builder::use_dh_param() const {
-    const auto path = text("dh_param");
-    if (!path || !may_open(path->data())) return;
+    auto path = text("dh_param");
+    if (!path || !may_open(*path)) return;
     BIO* file = read_file(c_path(*path));
     if (!file) return kiv_warn("invalid dh_param");
     DH* parameters = own<DH_free>(PEM_read_bio_DHparams(file, nullptr, kiv_openssl_passphrase_cb, nullptr));

@@ -14,18 +14,24 @@ namespace {
 
 bool met_fatal_error; // it goes on once the C library has cleaned up
 
-// Where a path turns back with "..", it must not have left what can be seen.
-bool is_visible(std::string path) {
+// Where a path turns back with "..", it must not have left what can be seen. The path without links is in `full`.
+bool is_visible(std::string path, char (&full)[KIV_MAXPATHLEN]) {
     bool visible = false;
     met_fatal_error = met_fatal_error || !vorn_guard([&] {
-                          visible = kiv_leads_to_open_basedir(path.c_str());
+                          visible = kiv_leads_to_open_basedir(path.c_str(), full);
                           for (size_t turn; visible && (turn = path.rfind("/..")) != path.npos && turn > 0;) {
                               path.resize(turn);
-                              visible = kiv_leads_to_open_basedir(path.c_str());
+                              char unused[KIV_MAXPATHLEN];
+                              visible = kiv_leads_to_open_basedir(path.c_str(), unused);
                           }
                       });
     errno = ENOENT;
     return visible && !met_fatal_error;
+}
+
+bool is_visible(const char* path) {
+    char unused[KIV_MAXPATHLEN];
+    return is_visible(path, unused);
 }
 
 struct listing {
@@ -34,15 +40,16 @@ struct listing {
 };
 
 void* open_listing(const char* path) {
-    DIR* folder = is_visible(path) ? opendir(path) : nullptr;
-    return folder ? new listing{folder, std::string{path} + '/'} : nullptr;
+    char full[KIV_MAXPATHLEN]; // the path itself may lead elsewhere by now
+    DIR* folder = is_visible(path, full) ? opendir(full) : nullptr;
+    return folder ? new listing{folder, std::string{full} + '/'} : nullptr;
 }
 
 dirent* read_listing(void* opened) {
     auto* list = static_cast<listing*>(opened);
     dirent* entry;
     do entry = readdir(list->folder);
-    while (entry && !is_visible(list->path + entry->d_name));
+    while (entry && !is_visible((list->path + entry->d_name).c_str()));
     return entry;
 }
 

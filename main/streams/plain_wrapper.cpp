@@ -77,20 +77,20 @@ int refuse(const char* path) {
     return 0;
 }
 
-int plain_unlink(kiv_stream_wrapper*, const char* path, int options, kiv_stream_context*) {
-    path = local_path(path);
+int plain_unlink(kiv_stream_wrapper*, const char* url, int options, kiv_stream_context*) {
+    const char* path = local_path(url);
     char room[KIV_MAXPATHLEN];
     if (!kiv_confine_name(&path, room)) return 0;
-    if (unlink(path) != 0) return options & STREAM_REPORT_ERRORS ? refuse(path) : 0;
+    if (unlink(path) != 0) return options & STREAM_REPORT_ERRORS ? refuse(local_path(url)) : 0;
     forget_stat(true);
     return 1;
 }
 
-int plain_rmdir(kiv_stream_wrapper*, const char* path, int, kiv_stream_context*) {
-    path = local_path(path);
+int plain_rmdir(kiv_stream_wrapper*, const char* url, int, kiv_stream_context*) {
+    const char* path = local_path(url);
     char room[KIV_MAXPATHLEN];
     if (!kiv_confine_name(&path, room)) return 0;
-    if (rmdir(path) != 0) return refuse(path);
+    if (rmdir(path) != 0) return refuse(local_path(url));
     forget_stat(true);
     return 1;
 }
@@ -117,11 +117,12 @@ bool move_by_copy(const char* from, const char* to) {
 int plain_rename(kiv_stream_wrapper*, const char* from, const char* to, int, kiv_stream_context*) {
     if (!from || !to) return 0;
     from = local_path(from), to = local_path(to);
+    const char *given_from = from, *given_to = to;
     char room[2][KIV_MAXPATHLEN];
     if (!kiv_confine_name(&from, room[0]) || !kiv_confine_name(&to, room[1])) return 0;
     if (rename(from, to) != 0) {
         if (errno != EXDEV) {
-            kiv_error_docref2(nullptr, from, to, E_WARNING, "%s", std::strerror(errno));
+            kiv_error_docref2(nullptr, given_from, given_to, E_WARNING, "%s", std::strerror(errno));
             return 0;
         }
         mode_t mask = umask(077); // nobody else reads the copy before it has its rights

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "Vorn/base/vorn_format.h"
+#include "main/kiv_basedir.h"
 #include "main/kiv_network.h"
 #include "stream_calls.h"
 
@@ -146,6 +147,21 @@ struct unix_address {
                               sizeof path.sun_path);
     }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&path); }
+
+    // A socket is a file, unless its name begins with a NUL byte.
+    bool confine() {
+        const char* checked = path.sun_path;
+        char room[KIV_MAXPATHLEN];
+        if (!*checked) return true;
+        if (!kiv_confine(&checked, room)) return false;
+        if (checked != room) return true;
+        const string_view whole = room;
+        errno = ENAMETOOLONG;
+        if (whole.size() >= sizeof path.sun_path) return false;
+        path.sun_path[whole.copy(path.sun_path, whole.size())] = 0;
+        length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + whole.size());
+        return true;
+    }
 };
 
 struct endpoint {
@@ -199,9 +215,8 @@ int bind_unix(kiv_stream* stream, kiv_stream_xport_param* param) {
     if (socket < 0)
         return fail(param, "Failed to create unix%s socket %s", type == SOCK_DGRAM ? "datagram" : "",
                     std::strerror(errno));
-    const unix_address address{param};
-    const char* path = address.path.sun_path;
-    if (*path && kiv_check_open_basedir(path) != 0) return fail(param, "%s", std::strerror(errno));
+    unix_address address{param};
+    if (!address.confine()) return fail(param, "%s", std::strerror(errno));
     return bind(socket, address.get(), address.length);
 }
 

@@ -62,6 +62,15 @@ confined "$work/in/a/b" 'chdir("a/b/../b"); echo getcwd();'
 confined "0 0 0" 'echo (int)link("a/../../out/secret", "s"), " ", (int)rename("a/../../out/secret", "s"), " ", (int)file_exists("a/../../out/secret");'
 confined 1 'set_error_handler(function ($level, $text) { echo (int)(strpos($text, "File(a/../../out/secret) is not") > 0); }); stat("a/../../out/secret");'
 
+confined 1111111 'function at($name) { return __DIR__ . "/a/none/../../$name"; }
+    ini_set("error_log", at("log")); error_log("own"); $key = openssl_pkey_new(["private_key_bits" => 1024]);
+    echo (int)is_file("log"), (int)openssl_pkey_export_to_file($key, at("key")), (int)(bool)openssl_pkey_get_private("file://" . at("key")),
+        (int)(bool)stream_socket_server("unix://a/none/../../new"), (int)(ftok(at("x"), "x") > 0), (int)(disk_free_space(at("a")) > 0), (int)(linkinfo(at("x")) > 0);'
+
+# a process may soon be elsewhere
+confined "$work/in/x own" 'symlink("/proc/self/cwd/x", "link"); echo readlink("link"), " "; readfile("/proc/" . getmypid() . "/cwd/x");'
+prepare='ln -s x in/link' confined "1 1" 'echo (int)unlink("//proc/self/cwd/link"), " ", (int)file_exists("x");'
+
 # sockets are files
 confined "0 0" 'echo (int)(bool)stream_socket_server("unix://../out/new"), " ", (int)(bool)stream_socket_server("udg://$_SERVER[DOCUMENT_ROOT]/out/new", $e, $m, 4);'
 expect 0 $'private\nsecret' ls out

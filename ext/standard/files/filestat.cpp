@@ -170,7 +170,7 @@ bool touch(const char* filename, utimbuf* times) {
         char room[KIV_MAXPATHLEN];
         if (!kiv_confine(&path, room)) return false;
         if (!kiv_create_missing_file(path)) {
-            kiv_warn("Unable to create file %s because %s", path, std::strerror(errno));
+            kiv_warn("Unable to create file %s because %s", plain_path(wrapper, filename), std::strerror(errno));
             return false;
         }
         return utime(path, times) == 0 || (kiv_warn("Utime failed: %s", std::strerror(errno)), false);
@@ -197,7 +197,9 @@ template <auto blocks> void fn_disk_space(vorn_execute_data* frame, vval* return
     if (!read_args(frame, as_path(directory))) return;
     struct statvfs fs;
     return_value->set_false();
-    if (kiv_check_open_basedir(directory->bytes) != 0 || !kiv_succeeded(statvfs(directory->bytes, &fs))) return;
+    const char* path = directory->bytes;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room) || !kiv_succeeded(statvfs(path, &fs))) return;
     return_value->set_double(static_cast<double>(fs.*blocks) *
                              static_cast<double>(fs.f_frsize ? fs.f_frsize : fs.f_bsize));
 }

@@ -102,13 +102,19 @@ void fn_readlink(vorn_execute_data* frame, vval* return_value) {
 void fn_linkinfo(vorn_execute_data* frame, vval* return_value) {
     vorn_string* path;
     if (!read_args(frame, as_path(path))) return;
-    char* folder = _estrndup(path->bytes, path->len);
-    kiv_dirname(folder, path->len);
-    bool allowed = kiv_check_open_basedir(folder) == 0;
-    _efree(folder);
+    char* given = _estrndup(path->bytes, path->len);
+    const size_t length = kiv_dirname(given, path->len);
+    const char *folder = given, *link = path->bytes;
+    char room[KIV_MAXPATHLEN], joined[KIV_MAXPATHLEN];
+    bool allowed = kiv_confine(&folder, room);
+    if (folder == room) {
+        qz_kiv_snprintf(joined, sizeof joined, "%s%s", room, path->bytes + length);
+        link = joined;
+    }
+    _efree(given);
     struct stat st;
     if (!allowed) return_value->set_false();
-    else return_value->set_long(kiv_succeeded(lstat(path->bytes, &st)) ? static_cast<int64_t>(st.st_dev) : -1);
+    else return_value->set_long(kiv_succeeded(lstat(link, &st)) ? static_cast<int64_t>(st.st_dev) : -1);
 }
 
 bool is_url(const vorn_string* path) { return kiv_stream_locate_url_wrapper(path->bytes, nullptr, STREAM_LOCATE_ONLY); }

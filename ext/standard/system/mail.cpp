@@ -103,13 +103,14 @@ bool has_malformed_newlines(const char* headers) {
 
 void log_call(const char* log, const char* to, const char* subject, const char* headers) {
     bool to_syslog = std::strcmp(log, "syslog") == 0;
+    char room[KIV_MAXPATHLEN];
     smart_str line{};
     if (!to_syslog) {
         vorn_string* date = kiv_format_date("[d-M-Y H:i:s e] ", kiv_time(), true);
         smart_str_append(&line, date);
         vorn_string_release(date);
         // Only now, since a warning about the time zone may have run script code.
-        if (!kiv_may_open_log(log)) return smart_str_free(&line);
+        if (!kiv_may_open_log(&log, room)) return smart_str_free(&line);
     }
     smart_str_append_printf(&line, "mail() on [%s:%d]: To: %s -- Headers: %s -- Subject: %s",
                             vorn_get_executed_filename(), static_cast<int>(vorn_get_executed_lineno()), to, headers,

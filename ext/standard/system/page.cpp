@@ -12,6 +12,7 @@
 #include "ext/standard/files/file.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
+#include "main/kiv_basedir.h"
 #include "main/zovu.h"
 
 namespace {
@@ -35,8 +36,10 @@ void fn_ftok(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(-1);
     if (!pathname->len) return kiv_warn("Pathname is invalid");
     if (project->len != 1) return kiv_warn("Project identifier is invalid");
-    if (kiv_check_open_basedir(pathname->bytes) != 0) return;
-    key_t key = ftok(pathname->bytes, *project->bytes);
+    const char* path = pathname->bytes;
+    char room[KIV_MAXPATHLEN];
+    if (!kiv_confine(&path, room)) return;
+    key_t key = ftok(path, *project->bytes);
     if (key == -1) return kiv_warn("ftok() failed - %s", std::strerror(errno));
     return_value->set_long(key);
 }
