@@ -121,18 +121,22 @@ static bool beyond_doubles(const vorn_text_number& a, const vorn_text_number& b)
     return (a.overflow && a.overflow == b.overflow) || std::isinf(a.number);
 }
 
+static int compare_bytes(const vorn_string* s1, const vorn_string* s2) {
+    return sign(vorn_binary_strcmp(s1->bytes, s1->len, s2->bytes, s2->len));
+}
+
+int vorn_compare_texts(const vorn_text_number& a, const vorn_string* s1, const vorn_text_number& b,
+                       const vorn_string* s2) {
+    if (!a.type || !b.type || beyond_doubles(a, b)) return compare_bytes(s1, s2);
+    if (a.type == VVAL_LONG && b.type == VVAL_LONG) return compare_longs(a.integer, b.integer);
+    if (a.type == VVAL_LONG && b.overflow) return -b.overflow;
+    if (b.type == VVAL_LONG && a.overflow) return a.overflow;
+    return compare_doubles(a.as_double(), b.as_double());
+}
+
 int vorni_smart_strcmp(vorn_string* s1, vorn_string* s2) {
     vorn_text_number a(s1);
-    if (a.type) {
-        vorn_text_number b(s2);
-        if (b.type && !beyond_doubles(a, b)) {
-            if (a.type == VVAL_LONG && b.type == VVAL_LONG) return compare_longs(a.integer, b.integer);
-            if (a.type == VVAL_LONG && b.overflow) return -b.overflow;
-            if (b.type == VVAL_LONG && a.overflow) return a.overflow;
-            return compare_doubles(a.as_double(), b.as_double());
-        }
-    }
-    return sign(vorn_binary_strcmp(s1->bytes, s1->len, s2->bytes, s2->len));
+    return a.type ? vorn_compare_texts(a, s1, vorn_text_number(s2), s2) : compare_bytes(s1, s2);
 }
 
 bool vorn_equals_text(const vorn_text_number& a, const vorn_string* text, const vorn_string* other) {
