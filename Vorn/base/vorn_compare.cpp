@@ -342,7 +342,21 @@ static int vorn_compare_elements(vval* a, vval* b) {
     return order == NO_ORDER ? 1 : order;
 }
 
+// Lists whose plain elements decide it: no script code can run, so nothing is held or marked. False: they don't.
+static bool compare_lists_directly(vorn_array* a1, vorn_array* a2, int* result) {
+    auto is_list = [](const vorn_array* a) { return a->is_packed() && a->used == a->count; };
+    if (a1 == a2 || a1->count != a2->count || !is_list(a1) || !is_list(a2)) return false;
+    *result = 0;
+    for (uint32_t i = 0; i < a1->count && !*result; ++i) {
+        vval *first = &a1->data[i].val, *second = &a2->data[i].val;
+        if (first->is_array() || !compare_directly(first, second, result)) return false;
+    }
+    return true;
+}
+
 int vorn_compare_symbol_tables(vorn_array* a1, vorn_array* a2) {
+    int result;
+    if (compare_lists_directly(a1, a2, &result)) return result;
     return compare_held(a1, a2, vorn_compare_elements, false);
 }
 

@@ -32,9 +32,11 @@ template <int (*Compare)(vval*, vval*)> VORN_NOINLINE int compare_held(vval* a, 
     return order;
 }
 
-template <int (*Compare)(vval*, vval*)> int by_value(const Element* a, const Element* b) {
+// Up to the highest tag, Compare needs no help: it runs no script code, or holds what it reads afterwards.
+template <int (*Compare)(vval*, vval*), vorn_tag highest = VVAL_STRING>
+int by_value(const Element* a, const Element* b) {
     vval *first = vval_follow(const_cast<vval*>(&a->val)), *second = vval_follow(const_cast<vval*>(&b->val));
-    bool plain = first->tag <= VVAL_STRING && second->tag <= VVAL_STRING;
+    bool plain = first->tag <= highest && second->tag <= highest;
     return sign(VORN_LIKELY(plain) ? Compare(first, second) : compare_held<Compare>(first, second));
 }
 
@@ -369,7 +371,8 @@ vorn_bucket_compare_func kiv_sort_value_comparator(int64_t flags, bool descendin
     case SORT_NATURAL:
         return fold_case ? in_order<by_value<compare_natural<true>>>(descending)
                          : in_order<by_value<compare_natural<false>>>(descending);
-    default: return descending ? by_value<compare_regular_descending> : by_value<compare_regular>;
+    default:
+        return descending ? by_value<compare_regular_descending, VVAL_ARRAY> : by_value<compare_regular, VVAL_ARRAY>;
     }
 }
 

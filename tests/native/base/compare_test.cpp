@@ -62,9 +62,12 @@ TEST(Compare, LooseOrder) {
         {test_list({1, 2}), test_list({9}), 1, -1},
         {test_list({1, 2}), test_array({{2, 1}, {3, 2}}), 1, 1},
         {test_list({1, "2"}), test_array({{1, 2}, {0, 1.0}}), 0, 0},
+        {test_list({"10", 5}), test_list({"1e1", 5.5}), -1, 1},
+        {test_list({1, NAN}), test_list({1, 2}), 1, 1},
+        {test_list({1, "x", 3}), test_list({1, 0, 2}), 1, -1},
         {test_list({}), 5, 1, -1},
         {test_list({}), "x", 1, -1},
-        {test_list({test_list({1})}), test_list({test_list({2})}), -1, 1},
+        {test_list({1, test_list({1})}), test_list({1, test_list({2})}), -1, 1},
     };
     for (auto& c : cases) {
         EXPECT_EQ(order(&c.a, &c.b), c.order) << show(&c.a) << " / " << show(&c.b);
