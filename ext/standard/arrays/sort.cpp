@@ -165,8 +165,7 @@ bool compares_quietly(const vorn_array* list, int64_t flags) {
 }
 
 void sort_values(vval* variable, int64_t flags, bool descending, bool renumber) {
-    if (flags == SORT_REGULAR && kiv_compare_by_bytes(variable->arr, false)) flags = SORT_STRING;
-    if (renumber && kiv_sort_plain(variable->arr, flags, descending)) return;
+    if ((renumber ? kiv_sort_plain : kiv_sort_by_text_value)(variable->arr, flags, descending)) return;
     vorn_bucket_compare_func compare = kiv_sort_value_comparator(flags, descending);
     if (compares_quietly(variable->arr, flags)) vorn_hash_sort_ex(variable->arr, vorn_sort, compare, renumber);
     else sort_copy(variable, compare, renumber);
@@ -184,8 +183,8 @@ template <bool descending> void fn_ksort(vorn_execute_data* frame, vval* return_
     vorn_array* list;
     int64_t flags = SORT_REGULAR;
     if (!read_args(frame, kiv_or_globals(writable(list)), OPTIONAL, flags)) return return_value->set_false();
-    if (flags == SORT_REGULAR && kiv_compare_by_bytes(list, true)) flags = SORT_STRING;
-    vorn_hash_sort_ex(list, vorn_sort, kiv_sort_key_comparator(flags, descending), false);
+    if (!kiv_sort_by_text_key(list, flags, descending))
+        vorn_hash_sort_ex(list, vorn_sort, kiv_sort_key_comparator(flags, descending), false);
     return_value->set_true();
 }
 

@@ -104,19 +104,36 @@ void sort_numbers(std::span<vorn_hash_bucket> elements, kind k, bool descending)
     for (size_t i = count; i-- > 0;) elements[i] = {value_of(numbers[i] + least, k), i, nullptr};
 }
 
+// The texts that a list is sorted by: its keys or its values.
+template <bool keys> vorn_string* text_of(const vorn_hash_bucket& element) {
+    return keys ? element.key : element.val.is_string() ? element.val.str : nullptr;
+}
+
+// Are they all texts that compare by their bytes? Of numbers there may be one then.
+template <bool keys> bool compare_by_bytes(const vorn_array* list, int64_t flags) {
+    if (flags != SORT_REGULAR && flags != SORT_STRING) return false;
+    int numbers = 0;
+    for (const vorn_hash_bucket& element : vorn_each(list)) {
+        const vorn_string* text = text_of<keys>(element);
+        if (!text || (flags == SORT_REGULAR && vorn_text_number(text).type && ++numbers > 1)) return false;
+    }
+    return true;
+}
+
 // How many bytes all the texts begin with, as far as it is worth a look.
-size_t common_start(std::span<const vorn_hash_bucket> elements) {
-    std::string_view start = vorn_view(elements[0].val.str).substr(0, 256);
+template <bool keys> size_t common_start(std::span<const vorn_hash_bucket> elements) {
+    std::string_view start = vorn_view(text_of<keys>(elements[0])).substr(0, 256);
     for (const vorn_hash_bucket& element : elements) {
-        std::string_view text = vorn_view(element.val.str);
+        std::string_view text = vorn_view(text_of<keys>(element));
         if (text.starts_with(start)) continue;
         start = {start.begin(), std::mismatch(start.begin(), start.end(), text.begin(), text.end()).first};
     }
     return start.size();
 }
 
-// The first bytes, the first of all highest.
-uint64_t rank_of(std::string_view text) {
+// The bytes behind the common start, as far as they fit, the first one highest.
+uint64_t rank_of(const vorn_string* string, size_t start) {
+    std::string_view text = vorn_view(string).substr(start);
     uint64_t bytes = 0;
     if (text.size() >= sizeof bytes) std::memcpy(&bytes, text.data(), sizeof bytes);
     else std::memcpy(&bytes, text.data(), text.size());
@@ -131,32 +148,34 @@ struct read_text {
 };
 static_assert(sizeof(read_text) == sizeof(vorn_hash_bucket));
 
-int compare_bytes(const read_text& a, const read_text& b) {
-    if (a.rank != b.rank) return a.rank > b.rank ? 1 : -1;
-    return vorn_binary_strcmp(a.text->bytes, a.text->len, b.text->bytes, b.text->len);
+int compare_bytes(uint64_t rank1, const vorn_string* s1, uint64_t rank2, const vorn_string* s2) {
+    if (rank1 != rank2) return rank1 > rank2 ? 1 : -1;
+    return vorn_binary_strcmp(s1->bytes, s1->len, s2->bytes, s2->len);
 }
 
 template <bool descending> int compare_texts(const void* first, const void* second) {
     auto &a = *static_cast<const read_text*>(first), &b = *static_cast<const read_text*>(second);
     bool are_numbers = a.number.type && b.number.type;
-    int order = are_numbers ? vorn_compare_texts(a.number, a.text, b.number, b.text) : compare_bytes(a, b);
+    int order = are_numbers ? vorn_compare_texts(a.number, a.text, b.number, b.text)
+                            : compare_bytes(a.rank, a.text, b.rank, b.text);
     return descending ? order < 0 : order > 0; // nothing else is asked for
 }
 
 // Texts that are numbers may be equal and yet differ, so these are left to the engine's sort.
 void sort_texts(std::span<vorn_hash_bucket> elements, bool as_numbers, bool descending) {
-    const size_t count = elements.size(), start = common_start(elements);
+    const size_t count = elements.size(), start = common_start<false>(elements);
     auto* texts = reinterpret_cast<read_text*>(elements.data());
     for (size_t i = 0; i < count; ++i) {
         vorn_string* text = elements[i].val.str;
-        texts[i] = {text, rank_of(vorn_view(text).substr(start)), {}};
+        texts[i] = {text, rank_of(text, start), {}};
         if (as_numbers) texts[i].number = vorn_text_number(text);
     }
     if (as_numbers) {
         vorn_sort(texts, count, sizeof *texts, descending ? compare_texts<true> : compare_texts<false>,
                   kiv_swap_records<read_text>);
     } else {
-        std::sort(texts, texts + count, [](auto& a, auto& b) { return compare_bytes(a, b) < 0; });
+        std::sort(texts, texts + count,
+                  [](auto& a, auto& b) { return compare_bytes(a.rank, a.text, b.rank, b.text) < 0; });
         if (descending) std::reverse(texts, texts + count);
     }
     for (size_t i = 0; i < count; ++i) {
@@ -166,24 +185,44 @@ void sort_texts(std::span<vorn_hash_bucket> elements, bool as_numbers, bool desc
     }
 }
 
+template <bool keys, bool descending> int compare_elements(const void* first, const void* second) {
+    auto &a = *static_cast<const vorn_hash_bucket*>(first), &b = *static_cast<const vorn_hash_bucket*>(second);
+    int order = compare_bytes(a.val.next, text_of<keys>(a), b.val.next, text_of<keys>(b));
+    return descending ? order < 0 : order > 0;
+}
+
+// The engine's sort. Half a rank fits where the hash chains are made anew afterwards.
+template <bool keys, bool descending>
+void sort_elements(void* base, size_t count, size_t, vorn_sort_compare_func, vorn_sort_swap_func) {
+    std::span elements(static_cast<vorn_hash_bucket*>(base), count);
+    const size_t start = common_start<keys>(elements);
+    for (vorn_hash_bucket& element : elements) element.val.next = rank_of(text_of<keys>(element), start) >> 32;
+    vorn_sort_buckets(elements.data(), count, compare_elements<keys, descending>, kiv_swap_records<vorn_hash_bucket>);
+}
+
+template <bool keys> bool sort_by_text(vorn_array* list, int64_t flags, bool descending) {
+    if (!compare_by_bytes<keys>(list, flags)) return false;
+    vorn_hash_sort_ex(list, descending ? sort_elements<keys, true> : sort_elements<keys, false>, nullptr, false);
+    return true;
+}
+
 } // namespace
 
-bool kiv_compare_by_bytes(const vorn_array* list, bool keys) {
-    int numbers = 0;
-    for (const vorn_hash_bucket& element : vorn_each(list)) {
-        const vorn_string* text = keys ? element.key : element.val.is_string() ? element.val.str : nullptr;
-        if (!text || (vorn_text_number(text).type && ++numbers > 1)) return false;
-    }
-    return true;
+bool kiv_sort_by_text_value(vorn_array* list, int64_t flags, bool descending) {
+    return sort_by_text<false>(list, flags, descending);
+}
+bool kiv_sort_by_text_key(vorn_array* list, int64_t flags, bool descending) {
+    return sort_by_text<true>(list, flags, descending);
 }
 
 bool kiv_sort_plain(vorn_array* list, int64_t flags, bool descending) {
     if (!list->count || (flags != SORT_REGULAR && flags != SORT_NUMERIC && flags != SORT_STRING)) return false;
     kind k = kind_of(list, flags);
     if (k == kind::other) return false;
+    bool as_numbers = k == kind::texts && !compare_by_bytes<false>(list, flags);
     vorn_hash_renumber(list);
     std::span elements(list->data, list->count);
-    if (k == kind::texts) sort_texts(elements, flags == SORT_REGULAR, descending);
+    if (k == kind::texts) sort_texts(elements, as_numbers, descending);
     else sort_numbers(elements, k, descending);
     list->internal_pointer = 0;
     return true;

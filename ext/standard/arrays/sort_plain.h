@@ -3,9 +3,8 @@
 
 #include "Vorn/base/vorn_hash.h"
 
-// Are all values, or all keys, texts of which at most one is a number? Then comparing them is comparing their bytes.
-bool kiv_compare_by_bytes(const vorn_array* list, bool keys);
-
-// Sorts by value within the list's own room, and numbers the elements anew. False: it is no such list, or not for these
-// flags, and stays as it was.
+// These do nothing and return false where the list holds something else, or has another order with these flags. The
+// first sorts by value, within the list's own room, and numbers the elements anew. The others keep the keys.
 bool kiv_sort_plain(vorn_array* list, int64_t flags, bool descending);
+bool kiv_sort_by_text_value(vorn_array* list, int64_t flags, bool descending);
+bool kiv_sort_by_text_key(vorn_array* list, int64_t flags, bool descending);
