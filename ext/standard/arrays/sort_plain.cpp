@@ -54,13 +54,13 @@ kind kind_of(const vorn_array* list, int64_t flags) {
 }
 
 // Ranks are unsigned numbers in the order of the values.
-uint64_t rank_of(const vval& value, kind k) {
+template <kind k> uint64_t rank_of(const vval& value) {
     if (k == kind::integers) return value.bits ^ sign_bit;
     auto bits = std::bit_cast<uint64_t>(value.is_long() ? static_cast<double>(value.num) : value.dbl);
     return bits & sign_bit ? ~bits : bits ^ sign_bit;
 }
 
-vval value_of(uint64_t rank, kind k) {
+template <kind k> vval value_of(uint64_t rank) {
     vval value;
     auto number = std::bit_cast<double>(rank & sign_bit ? rank ^ sign_bit : ~rank);
     if (k == kind::integers) value.set_long(static_cast<int64_t>(rank ^ sign_bit));
@@ -92,16 +92,16 @@ uint64_t* sort_by_bytes(uint64_t* numbers, uint64_t* spare, size_t count) {
 
 // An element has room for four numbers. The distances of their ranks from the least gather in the list's first quarter,
 // and spread from there again; in these directions none is overwritten before it is read.
-void sort_numbers(std::span<vorn_hash_bucket> elements, kind k, bool descending) {
+template <kind k> void sort_numbers(std::span<vorn_hash_bucket> elements, bool descending) {
     const size_t count = elements.size();
     uint64_t least = UINT64_MAX;
-    for (const vorn_hash_bucket& element : elements) least = std::min(least, rank_of(element.val, k));
+    for (const vorn_hash_bucket& element : elements) least = std::min(least, rank_of<k>(element.val));
     auto* numbers = reinterpret_cast<uint64_t*>(elements.data());
-    for (size_t i = 0; i < count; ++i) numbers[i] = rank_of(elements[i].val, k) - least;
+    for (size_t i = 0; i < count; ++i) numbers[i] = rank_of<k>(elements[i].val) - least;
     if (uint64_t* sorted = sort_by_bytes(numbers, numbers + count, count); sorted != numbers)
         std::copy_n(sorted, count, numbers);
     if (descending) std::reverse(numbers, numbers + count);
-    for (size_t i = count; i-- > 0;) elements[i] = {value_of(numbers[i] + least, k), i, nullptr};
+    for (size_t i = count; i-- > 0;) elements[i] = {value_of<k>(numbers[i] + least), i, nullptr};
 }
 
 // The texts that a list is sorted by: its keys or its values.
@@ -220,10 +220,13 @@ bool kiv_sort_plain(vorn_array* list, int64_t flags, bool descending) {
     kind k = kind_of(list, flags);
     if (k == kind::other) return false;
     bool as_numbers = k == kind::texts && !compare_by_bytes<false>(list, flags);
-    vorn_hash_renumber(list);
+    if (!list->is_packed() || list->used != list->count) vorn_hash_renumber(list);
     std::span elements(list->data, list->count);
     if (k == kind::texts) sort_texts(elements, as_numbers, descending);
-    else sort_numbers(elements, k, descending);
+    else if (k == kind::integers) sort_numbers<kind::integers>(elements, descending);
+    else if (k == kind::fractions) sort_numbers<kind::fractions>(elements, descending);
+    else sort_numbers<kind::numbers>(elements, descending);
     list->internal_pointer = 0;
+    list->next_free = list->count;
     return true;
 }
