@@ -102,7 +102,7 @@ struct resolution {
     time_t now = 0; // read once, and only for the cache
     bool absolute = false;
     bool is_file = false; // the path is there and not a directory
-    bool complete = true; // nothing was missing so far
+    bool complete = true; // nothing was missing so far, and the cache may remember it
     size_t length = 0;    // an empty path is the root, or "." when it is relative
     char path[VCWD_PATH_MAX + 1];
 
@@ -191,6 +191,17 @@ bool follow_link(resolution* r, size_t parent) {
     if (parent || r->absolute) text[start++] = '/';
     ssize_t length = readlink(r->path, text + start, VCWD_PATH_MAX);
     if (length <= 0) return false;
+    if (std::strncmp(r->path, "/proc/", 6) == 0) {
+        r->complete = false; // for another process, or later, the link leads elsewhere
+        // What a process has open may have no name, such as a pipe. The way to it ends with the link then.
+        text[start + length] = 0;
+        struct stat open_file, named;
+        if (r->mode != VCWD_REALPATH && stat(r->path, &open_file) == 0 &&
+            lstat(text[start] == '/' ? text + start : text, &named) != 0) {
+            r->is_file = !S_ISDIR(open_file.st_mode);
+            return true;
+        }
+    }
     if (text[start] == '/') return resolve(r, text + start, length, 0);
     r->length = parent;
     r->path[parent] = 0;

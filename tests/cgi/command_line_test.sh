@@ -34,6 +34,8 @@ expect 255 "*Fatal error*undefined function missing()*" kiv -q fatal.kiv
 expect 255 "*Uncaught Exception: thrown*" kiv -q throws.kiv
 expect 255 "*Parse error*" kiv -q broken.kiv
 expect 0 "read, line 1" eval 'kiv -q <<<"<?kiv echo \"read, line \", __LINE__;"'
+echo '<?kiv echo file_get_contents("/dev/stdin");' >stdin.kiv
+expect 0 "from a pipe" eval 'echo from a pipe | kiv -q stdin.kiv'
 expect 0 included kiv -q folder/folder.kiv
 expect 255 "*Failed opening required './part'*" kiv -q -C folder/folder.kiv
 echo '<?kiv ob_start(); echo "buffered"; for ($text = "0123456789abcdef"; ; ) $text .= $text;' >greedy.kiv
