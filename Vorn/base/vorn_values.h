@@ -1,5 +1,5 @@
-// Each of these returns a cell with the given value. What is counted, such as a string, is taken over: the caller's holder
-// becomes the cell's.
+// Each of these returns a cell with the given value. What is counted, such as a string, is taken over: the caller's
+// holder becomes the cell's.
 #pragma once
 
 #include "vorn_types.h"
