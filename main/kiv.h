@@ -250,6 +250,11 @@ char* expand_filepath(const char* path, char* out);
 char* expand_filepath_ex(const char* path, char* out, const char* relative_to, size_t relative_length);
 char* expand_filepath_with_mode(const char* path, char* out, const char* relative_to, size_t relative_length, int mode);
 
+// These change the working directory, and the root directory with it, and return 0 or -1 with errno. Whoever does so
+// during a request does it here: at the end, the process goes back to its own folder, or stays in its new root.
+int kiv_change_folder(const char* path);
+int kiv_change_root(const char* path);
+
 // These return SUCCESS if open_basedir allows the path. Otherwise they set errno and warn, the second only if asked to
 // or when the path is too long.
 int kiv_check_open_basedir(const char* path);

@@ -1,5 +1,6 @@
 // Requests: their start, the scripts they run, and their end, whose steps come in a fixed order and don't depend on
 // each other's success.
+#include <fcntl.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -76,19 +77,25 @@ void start_request() {
     core_globals.modules_activated = true;
 }
 
-char home_folder[KIV_MAXPATHLEN]; // the process's working directory between requests; empty: not known
+// The process's working directory between requests, noted when one first leaves it. The handle still finds it under
+// another name.
+char home_folder[KIV_MAXPATHLEN];
+int home_handle = -1;
+bool is_away_from_home;
 
-void note_home_folder() {
-    if (!getcwd(home_folder, sizeof home_folder - 1)) *home_folder = 0;
+bool enter_renamed_home() {
+    struct stat st;
+    return fstat(home_handle, &st) == 0 && st.st_nlink > 0 && fchdir(home_handle) == 0;
 }
 
+// Where the folder has been removed, the process stays where it is.
 void return_to_home_folder() {
-    if (*home_folder && chdir(home_folder) != 0) *home_folder = 0; // it's gone
+    if (is_away_from_home && (chdir(home_folder) == 0 || enter_renamed_home())) is_away_from_home = false;
 }
 
 // Scripts run in their own folder.
 void enter_folder_of(const char* script) {
-    if (!(zovu_globals.options & ZOVU_OPTION_NO_CHDIR)) virtual_chdir_file(script, chdir);
+    if (!(zovu_globals.options & ZOVU_OPTION_NO_CHDIR)) virtual_chdir_file(script, kiv_change_folder);
 }
 
 // Shutdown functions and destructors run in the home folder, unless open_basedir would then mean other places.
@@ -221,7 +228,6 @@ extern "C" {
 int kiv_request_startup() {
     vorn_interned_strings_activate();
     fire(vorn_probe_request_startup);
-    note_home_folder();
     bool started = vorn_guard(start_request);
     zovu_globals.zovu_started = true;
     return started ? SUCCESS : FAILURE;
@@ -295,6 +301,22 @@ void kiv_request_shutdown(void*) {
     vorn_interned_strings_deactivate();
     vorn_guard([=] { shutdown_memory_manager(compiler_globals.unclean_shutdown || !report_leaks, false); });
     vorn_signal_deactivate();
+}
+
+int kiv_change_folder(const char* path) {
+    if (!is_away_from_home && home_handle < 0) {
+        home_handle = open(".", O_PATH | O_DIRECTORY | O_CLOEXEC);
+        if (!getcwd(home_folder, sizeof home_folder)) *home_folder = 0;
+    }
+    is_away_from_home = true;
+    return chdir(path);
+}
+
+int kiv_change_root(const char* path) {
+    if (chroot(path) != 0) return -1;
+    if (home_handle >= 0) close(std::exchange(home_handle, -1)); // it would lead out again
+    is_away_from_home = false;
+    return chdir("/");
 }
 
 void kiv_leave_request() {

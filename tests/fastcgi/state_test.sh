@@ -32,7 +32,24 @@ echo '<?kiv echo basename((new ParseError)->getFile());' >www/next.kiv
 expect 0 next.kiv curl -s "$site/refused.kiv" "$site/next.kiv"
 expect 0 "$process" curl -s "$site/process.kiv"
 
-# The same when memory runs out in the middle of a change, at each of its allocations in turn.
+# The process finds back to its own folder, under another name, too. From one that is gone it stays away.
+stop_kiv
+mkdir home
+ln -s ../www home
+cat >www/home.kiv <<'END'
+<?kiv
+register_shutdown_function(function () { echo basename(getcwd()); chdir('/'); });
+if ($_GET) exec('rm -r ../moved');
+END
+cd home
+start_kiv
+cd ..
+expect 0 homehome curl -s "$site/home.kiv" "$site/home.kiv"
+mv home moved
+expect 0 movedmoved curl -s "$site/home.kiv" "$site/home.kiv"
+expect 0 www curl -s "$site/home.kiv?remove"
+
+# Nothing stays either when memory runs out in the middle of a change, at each of its allocations in turn.
 stop_kiv
 mkdir temporary-files
 LANG=C USE_VORN_ALLOC=0 TMPDIR=$work/temporary-files start_kiv -d display_errors=0 -d "extension=${KIV_CGI%/cgi/*}/tests/scarce.so"

@@ -116,7 +116,7 @@ void fn_chdir(vorn_execute_data* frame, vval* return_value) {
     const char* path = directory->bytes;
     char room[KIV_MAXPATHLEN];
     if (!kiv_confine(&path, room)) return;
-    if (chdir(path) != 0) return warn_with_number();
+    if (kiv_change_folder(path) != 0) return warn_with_number();
     // Relative paths lead elsewhere now.
     for (char** known : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path})
         if (*known && **known != '/') _efree(std::exchange(*known, nullptr));
@@ -127,9 +127,8 @@ void fn_chroot(vorn_execute_data* frame, vval* return_value) {
     vorn_string* directory;
     return_value->set_false();
     if (!read_args(frame, as_path(directory))) return;
-    if (chroot(directory->bytes) != 0) return warn_with_number();
     kiv_clear_stat_cache(true, nullptr, 0);
-    if (chdir("/") != 0) return warn_with_number();
+    if (kiv_change_root(directory->bytes) != 0) return warn_with_number();
     return_value->set_true();
 }
 
