@@ -53,7 +53,8 @@ template <bool A, bool B, bool C, bool Result> inline uint64_t chi(uint64_t a, u
 }
 
 inline void permute(uint64_t (&a)[25]) {
-    kiv_hash_unroll<24>([&]<int Round> {
+    // A loop, since 24 rounds in a row are more code than the processor keeps decoded, and take twice the time.
+    for (uint64_t constant : plan.constants) {
         uint64_t sum[5], near[5], b[25];
         kiv_hash_unroll<5>([&]<int X> { sum[X] = a[X] ^ a[X + 5] ^ a[X + 10] ^ a[X + 15] ^ a[X + 20]; });
         kiv_hash_unroll<5>([&]<int X> { near[X] = sum[(X + 4) % 5] ^ std::rotl(sum[(X + 1) % 5], 1); });
@@ -66,8 +67,8 @@ inline void permute(uint64_t (&a)[25]) {
             a[I] = chi<plan.complement[I], plan.complement[next], plan.complement[after], is_complement(I)>(
                 b[I], b[next], b[after]);
         });
-        a[0] ^= plan.constants[Round];
-    });
+        a[0] ^= constant;
+    }
 }
 
 } // namespace
