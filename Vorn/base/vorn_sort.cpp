@@ -2,6 +2,7 @@
 // swaps, is visible to scripts: through callbacks that count or print, and through the order of equal elements.
 #include "vorn_sort.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -13,6 +14,7 @@ struct sorter {
     vorn_sort_swap_func swap;
     bool of_values = false; // each element begins with a value cell
     size_t work_left = 0;   // how many elements the splits may still look at
+    bool has_patience = true;
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
@@ -138,7 +140,8 @@ struct sorter {
     }
 
     // Some callbacks put an element behind itself, and arrays with different keys each come behind the other. Many such
-    // pairs make unequal splits, too, but such lists are ordinary ones, which keep their order.
+    // pairs make unequal splits, too, but such lists are ordinary ones, which keep their order. Only one of many
+    // thousands is heap sorted in the end, since it would take minutes.
     bool has_contradiction(char* base, size_t count) const {
         if (above(base, base)) return true;
         for (char *left = base, *end = base + (count - 1) * size; left < end; left += size)
@@ -149,8 +152,9 @@ struct sorter {
     void sort(char* base, size_t count) {
         while (count > 16) {
             if (count > work_left) {
-                if (!has_contradiction(base, count)) return heap_sort(base, count);
-                work_left = SIZE_MAX;
+                if (!has_patience || !has_contradiction(base, count)) return heap_sort(base, count);
+                has_patience = false;
+                work_left = std::max(count, size_t{1} << 25);
             }
             work_left -= count;
             size_t half = count / 2, quarter = count / 4;

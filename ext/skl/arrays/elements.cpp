@@ -1,6 +1,7 @@
 // Reading and writing the elements of an array object, and the handlers through which the language's operators do it.
 #include <optional>
 
+#include "Vorn/base/vorn_marks.h"
 #include "Vorn/runtime/vorn_list.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "array_object.h"
@@ -150,13 +151,13 @@ void unset_property(vval* object, vval* name, void** cache_slot) {
         [&] { vorn_std_unset_property(object, name, cache_slot); });
 }
 
-// Callers may write into the table. One that is being walked stays, or the walk would not know it when it meets it
-// again.
+// Callers may write into the table. One that the current walk is inside of stays, or the walk would not know it when it
+// meets it again.
 vorn_array* get_properties(vval* object) {
     skl_array_record& self = record_of(object);
     if (self.flags & STD_PROP_LIST) return vorn_std_get_properties(object);
     vorn_array* table = skl_array_storage_table(self);
-    return table->gc.has(GC_FLAG_PROTECTED) ? table : skl_array_writable_table(self);
+    return vorn_is_marked(&table->gc) ? table : skl_array_writable_table(self);
 }
 
 int get_count(vval* object, int64_t* count) {

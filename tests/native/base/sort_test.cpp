@@ -67,6 +67,17 @@ TEST(Sort, ComparisonsAndOrderOfManyEqualElements) {
     }
 }
 
+// A callback that never calls two elements equal makes the most unequal splits there are.
+TEST(Sort, ManyEqualElementsThatEachComeBehindTheOtherEndInTime) {
+    std::vector<item> items(40000);
+    for (size_t k = 0; k < items.size(); ++k) items[k].value = k % 2;
+    comparisons = 0;
+    auto compare_unequal = [](const void* a, const void* b) { return compare(a, b) < 0 ? -1 : 1; };
+    vorn_sort(items.data(), items.size(), sizeof(item), compare_unequal, swap);
+    EXPECT_LT(comparisons, 50'000'000); // without a limit: eight times as many
+    EXPECT_TRUE(std::is_sorted(items.begin(), items.end(), [](auto& a, auto& b) { return a.value < b.value; }));
+}
+
 // A callback without any order must not lead outside the range.
 TEST(Sort, NonsenseCallbacksStayInsideTheRange) {
     for (auto sort : {vorn_sort, vorn_insert_sort, vorn_qsort})
