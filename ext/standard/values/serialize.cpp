@@ -119,18 +119,20 @@ struct serializer {
             write_element(value, container);
         }
         write_mark("}");
-        if (written != count) correct_count(place, written); // script code has unset some
+        if (written != count) correct_count(place, written); // script code has unset some, or set them again
     }
 
     VORN_NOINLINE void write_count(size_t count) { append(count, ":{"); }
 
     VORN_NOINLINE void correct_count(size_t place, size_t count) {
         vorn_string* digits = vorn_long_to_str(static_cast<int64_t>(count));
-        char* text = out->s->bytes + place;
-        size_t rest = vorn_view(out->s).find(':', place);
-        std::memcpy(text, digits->bytes, digits->len); // never more of them
-        std::memmove(text + digits->len, out->s->bytes + rest, out->s->len - rest);
-        out->s->len -= rest - place - digits->len;
+        size_t rest = vorn_view(out->s).find(':', place), before = out->s->len;
+        size_t length = place + digits->len + before - rest;
+        if (length > before) smart_str_extend(out, length - before);
+        char* text = out->s->bytes;
+        std::memmove(text + place + digits->len, text + rest, before - rest);
+        std::memcpy(text + place, digits->bytes, digits->len);
+        out->s->len = length;
         vorn_string_release(digits);
     }
 
