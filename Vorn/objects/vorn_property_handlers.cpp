@@ -394,19 +394,13 @@ void rebuild_object_properties(vorn_object* object) {
     vorn_array* table = object->properties = vorn_new_array(ce->default_properties_count);
     if (!ce->default_properties_count) return;
     vorn_hash_real_init_mixed(table);
-    auto enter = [=](const vorn_property_info* info) {
+    each_property(ce, [=](const vorn_property_info* info) {
         vval cell;
         cell.set_indirect(object->slot(info->offset));
         if (cell.indirect->is_undef()) table->flags |= HASH_FLAG_HAS_EMPTY_IND;
         vorn_hash_add(table, info->name, &cell);
-    };
-    for (const vorn_hash_bucket& bucket : vorn_each(&ce->properties_info))
-        if (auto* info = static_cast<vorn_property_info*>(bucket.val.ptr); !(info->flags & VORN_FN_STATIC)) enter(info);
-    while ((ce = ce->parent) && ce->default_properties_count)
-        for (const vorn_hash_bucket& bucket : vorn_each(&ce->properties_info)) {
-            auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
-            if (info->ce == ce && (info->flags & (VORN_FN_STATIC | VORN_FN_PRIVATE)) == VORN_FN_PRIVATE) enter(info);
-        }
+        return 0;
+    });
 }
 
 vorn_array* vorn_std_get_properties(vval* object) { return make_properties(object->obj); }

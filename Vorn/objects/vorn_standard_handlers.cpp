@@ -4,6 +4,7 @@
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/vm/vorn_globals.h"
+#include "visibility.h"
 #include "vorn_exceptions.h"
 #include "vorn_interfaces.h"
 
@@ -20,15 +21,12 @@ void call_for_value(vorn_function* method, vorn_object* object, vval* result, ui
 }
 
 int compare_slots(vorn_object* a, vorn_object* b) {
-    for (const vorn_hash_bucket& bucket : vorn_each(&a->ce->properties_info)) {
-        auto* info = static_cast<vorn_property_info*>(bucket.val.ptr);
-        if (info->flags & VORN_FN_STATIC) continue;
+    return each_property(a->ce, [=](const vorn_property_info* info) {
         vval *left = a->slot(info->offset), *right = b->slot(info->offset), order;
-        if (left->is_undef() && right->is_undef()) continue;
+        if (left->is_undef() && right->is_undef()) return 0;
         if (left->is_undef() || right->is_undef() || compare_function(&order, left, right) != SUCCESS) return 1;
-        if (order.num != 0) return static_cast<int>(order.num);
-    }
-    return 0;
+        return static_cast<int>(order.num);
+    });
 }
 
 // An exception can't leave a conversion to string.
