@@ -507,7 +507,10 @@ struct New {
             constructor = ce->constructor;
         } else if (ce && object_init_ex(object, ce) == SUCCESS) {
             constructor = object->obj->handlers->get_constructor(object->obj);
-            if (!constructor && has_exception()) return resume_at(f);
+            if (!constructor && has_exception()) { // nobody has made it, so there is nothing for its destructor to end
+                object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
+                return resume_at(f);
+            }
         } else {
             object->set_undef();
             return has_exception() ? vm_rethrow(f) : resume_at(f);

@@ -209,6 +209,7 @@ template <class Arguments> void instantiate(vorn_class_entry* ce, Arguments argu
         kiv_warn("Invocation of %s's constructor failed", ce->name->bytes);
     } else {
         throw_reflection("Access to non-public constructor of class %s", ce->name->bytes);
+        object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
     }
     result->set_null();
     vorn_release(&object->gc);
