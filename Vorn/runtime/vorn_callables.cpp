@@ -16,10 +16,31 @@ void release_function(vorn_function* function) { // when it was made for this ca
         free_trampoline(function);
 }
 
-vorn_class_entry* scope_of_running_user_code() {
+vorn_execute_data* running_user_code() {
     vorn_execute_data* frame = current_frame();
     while (frame && !(frame->func && frame->func->is_user_code())) frame = frame->prev_execute_data;
+    return frame;
+}
+
+vorn_class_entry* scope_of_running_user_code() {
+    vorn_execute_data* frame = running_user_code();
     return frame ? frame->func->common.scope : nullptr;
+}
+
+// What a native method may be given to call is a matter of the script that calls the method, not of the method's class.
+bool is_callable_for_script(vval* callable, uint32_t flags, vorn_string** name, vorn_fcall_info_cache* cache,
+                            char** error) {
+    vorn_execute_data *frame = current_frame(), *caller = running_user_code();
+    if (!caller || vorn_get_executed_scope() == caller->func->common.scope)
+        return vorn_is_callable_ex(callable, nullptr, flags, name, cache, error);
+    // An exception of an autoloader sends the caller to unwind once the method is through, as always.
+    const vorn_op *opline = caller->opline, *before_exception = executor_globals.instruction_before_exception;
+    executor_globals.current_execute_data = caller;
+    bool result = vorn_is_callable_ex(callable, nullptr, flags, name, cache, error);
+    executor_globals.current_execute_data = frame;
+    executor_globals.instruction_before_exception = before_exception;
+    caller->opline = opline;
+    return result;
 }
 
 // One resolution. The text says why it failed, if somebody asked.
@@ -388,7 +409,7 @@ vorn_string* vorn_get_callable_name_ex(vval* callable, vorn_object* object) {
 
 int vorn_fcall_info_init(vval* callable, uint32_t flags, vorn_fcall_info* call, vorn_fcall_info_cache* cache,
                          vorn_string** name, char** error) {
-    if (!vorn_is_callable_ex(callable, nullptr, flags, name, cache, error)) return FAILURE;
+    if (!is_callable_for_script(callable, flags, name, cache, error)) return FAILURE;
     *call = {};
     call->size = sizeof *call;
     vval_move(&call->function_name, callable);
