@@ -398,7 +398,8 @@ vorn_string* vorn_get_callable_name_ex(vval* callable, vorn_object* object) {
         vorn_function* function;
         vorn_object* bound;
         auto get_closure = callable->obj->handlers->get_closure;
-        if (get_closure && get_closure(callable, &ce, &function, &bound) == SUCCESS)
+        bool is_callable = get_closure && get_closure(callable, &ce, &function, &bound) == SUCCESS;
+        if (is_callable || !callable->obj->ce->magic_tostring) // a question for the name is no reason to fail
             return joined_name(callable->obj->ce->name, "__invoke");
         break;
     }
