@@ -81,7 +81,13 @@ Frame* prepare_class_method(vorn_string* class_name, vorn_string* method, uint32
     vorn_class_entry* ce = vorn_fetch_class_by_name(class_name, nullptr, CLASS_FETCH_EXCEPTION);
     vorn_function* function = ce ? require_static_method(ce, method, nullptr) : nullptr;
     vorn_string_release(method);
-    return function && admit_static_call(function) ? push_dynamic(function, num_args, 0, ce) : nullptr;
+    if (!function) return nullptr;
+    if (function->has(VORN_FN_TRAMPOLINE) && !function->has(VORN_FN_STATIC)) { // the __call of the running object
+        vorn_object* self = vorn_get_this_object(executor_globals.current_execute_data);
+        ++self->gc.refcount;
+        return push_dynamic(function, num_args, FRAME_WITH_OBJECT | FRAME_RELEASE_THIS, self);
+    }
+    return admit_static_call(function) ? push_dynamic(function, num_args, 0, ce) : nullptr;
 }
 
 } // namespace
