@@ -394,6 +394,10 @@ void list_frame(cell_list* cells, Frame* frame) {
         if (at < range.end && (kind == LIVE_TMPVAR || kind == LIVE_LOOP))
             cells->add_walked(frame->slot(range.var & ~uint32_t{LIVE_MASK}));
     }
+    Frame* innermost = cells->generator->frozen_call_stack;
+    while (innermost && innermost->prev_execute_data) innermost = innermost->prev_execute_data;
+    vm_list_waiting(
+        frame, innermost, at, [](void* to, const vval* cell) { static_cast<cell_list*>(to)->add(cell); }, cells);
 }
 
 vorn_array* generator_get_gc(vval* object, vval** table, int* count) {
@@ -618,7 +622,7 @@ void vorn_generator_close(vorn_generator* generator, bool finished) {
 }
 
 // The calls that a suspended generator has begun lie on the stack of whoever resumed it. So their frames wait in a
-// block of their own, the outermost first.
+// block of their own, the outermost first. There the field `call` of each has the one around it.
 
 vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame) {
     auto slots = [](const Frame* call) { return VORN_FRAME_HEAD_SLOTS + call->num_args(); };
@@ -630,6 +634,8 @@ vorn_execute_data* vorn_generator_freeze_call_stack(vorn_execute_data* frame) {
         end -= slots(call);
         auto* copy = reinterpret_cast<Frame*>(end);
         std::memcpy(static_cast<void*>(copy), call, slots(call) * sizeof(vval));
+        copy->call = nullptr;
+        if (inner) inner->call = copy;
         copy->prev_execute_data = std::exchange(inner, copy);
         Frame* outer = call->prev_execute_data;
         vm_pop_frame(call);

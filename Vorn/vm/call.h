@@ -76,6 +76,11 @@ inline void free_trampoline(vorn_function* function) {
 // Gives up a call that never ran: its arguments, what it holds, its memory. It is linked nowhere any more.
 void vm_discard_call(Frame* call);
 
+// For the cycle collector: gives `add` what a suspended generator's frame holds beside its variables and live ranges,
+// that is the arguments and callees of its frozen calls, of which `call` is the innermost, and what waits for the end
+// of finally blocks. The instruction is the last that ran.
+void vm_list_waiting(Frame* f, Frame* call, uint32_t op_num, void (*add)(void* to, const vval* cell), void* to);
+
 // The callable in a value, as a frame that is pushed and not linked; null when an exception is pending.
 Frame* vm_prepare_string_call(vorn_string* callable, uint32_t num_args);
 Frame* vm_prepare_array_call(vorn_array* callable, uint32_t num_args);

@@ -40,23 +40,20 @@ bool sends_argument(uint8_t opcode) {
     }
 }
 
-// Sets how many arguments the innermost pending call has got, walking back from `op`; gives the call's first
-// instruction.
-const vorn_op* count_sent(Frame* call, const vorn_op* op) {
+// How many arguments the innermost pending call has got, walking back from `op`, which ends up in front of the call's
+// first instruction.
+uint32_t count_sent(const Frame* call, const vorn_op*& op) {
+    uint32_t sent = 0;
     bool known = false;
-    for (int level = 0;; --op) {
-        if (runs_call(op->opcode)) ++level;
-        else if (starts_call(op->opcode)) {
-            if (level-- > 0) continue;
-            if (!known) call->This.num_args = 0;
-            return op;
+    for (int level = 0;;) {
+        const vorn_op& at = *op--;
+        if (runs_call(at.opcode)) ++level;
+        else if (starts_call(at.opcode)) {
+            if (level-- == 0) return sent;
         } else if (level == 0 && !known) {
-            if (sends_argument(op->opcode)) {
-                call->This.num_args = op->op2;
-                known = true;
-            } else if (op->opcode == VORN_SEND_ARRAY || op->opcode == VORN_SEND_UNPACK) {
-                known = true;
-            }
+            bool by_itself = at.opcode == VORN_SEND_ARRAY || at.opcode == VORN_SEND_UNPACK; // it keeps the count
+            known = by_itself || sends_argument(at.opcode);
+            if (known) sent = by_itself ? call->num_args() : at.op2;
         }
     }
 }
@@ -64,7 +61,7 @@ const vorn_op* count_sent(Frame* call, const vorn_op* op) {
 // The instruction is the last that has done its part of a call.
 void release_calls_up_to(Frame* f, const vorn_op* op) {
     while (Frame* call = f->call) {
-        op = count_sent(call, op) - 1;
+        call->This.num_args = count_sent(call, op);
         release_args(call);
         if (call->has(FRAME_RELEASE_THIS)) {
             vorn_object* object = call->This.obj;
@@ -376,6 +373,29 @@ extern "C" void vorn_cleanup_unfinished_execution(vorn_execute_data* frame, uint
     release_pending_calls(frame, op_num);
     release_live_ranges(frame, op_num, catch_op_num);
     abandon_finally_blocks(frame, op_num, catch_op_num);
+}
+
+void vm_list_waiting(Frame* f, Frame* call, uint32_t op_num, void (*add)(void*, const vval*), void* to) {
+    const vorn_op_array& code = f->func->op_array;
+    auto add_object = [=](vorn_object* object) {
+        vval cell;
+        cell.set_object(object);
+        add(to, &cell);
+    };
+    for (const vorn_op* op = code.opcodes + op_num; call; call = call->call) {
+        uint32_t sent = count_sent(call, op);
+        for (uint32_t i = 1; i <= sent; ++i) add(to, call->arg(i));
+        if (call->has(FRAME_RELEASE_THIS)) add_object(call->This.obj);
+        if (call->func->has(VORN_FN_CLOSURE)) add_object(closure_of(call->func));
+    }
+    for (const vorn_try_catch_element& region : std::span(code.try_catch, code.try_catch_count)) {
+        if (op_num < region.finally_op || op_num >= region.finally_end) continue;
+        const vval* fast_call = fast_call_variable(f, region);
+        if (fast_call->obj) add_object(fast_call->obj);
+        if (fast_call->aux == VORN_INVALID_INDEX) continue;
+        const vorn_op& caller = code.opcodes[fast_call->aux];
+        if (caller.op2_type & OPERAND_TMPVAR) add(to, f->slot(caller.op2));
+    }
 }
 
 const vm_entry vm_unwind[] = {
