@@ -30,9 +30,6 @@ extern pcntl_state pcntl_globals;
 extern const vorn_function_entry pcntl_process_functions[];
 extern const vorn_function_entry pcntl_signal_functions[];
 
-// At the end of a request, when nobody can ask for them: the children that have ended would stay in the system's table.
-void pcntl_collect_children();
-
 // Runs the script's handlers for the signals that have arrived. Those behind one that throws wait for the next time.
 void pcntl_dispatch_signals();
 

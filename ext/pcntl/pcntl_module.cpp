@@ -78,7 +78,6 @@ int pcntl_request_shutdown(int, int) {
 // Script code may run later than that, when its streams are closed. The handlers that it sets go with the memory.
 int pcntl_post_deactivate() {
     pcntl_end_signal_handling();
-    pcntl_collect_children();
     return SUCCESS;
 }
 

@@ -18,15 +18,13 @@
 
 namespace {
 
-bool may_have_children;
-
 int note_error() { return pcntl_globals.last_error = errno; }
 
 void fn_pcntl_fork(vorn_execute_data*, vval* return_value) {
     const sigset_t mask = pcntl_block_all_signals(); // until the child has given up the server's handlers
     const pid_t child = fork();
     if (child == 0) kiv_leave_request();
-    may_have_children |= child > 0;
+    if (child > 0) kiv_note_child();
     pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
     if (child < 0) kiv_warn("Error %d", note_error());
     return_value->set_long(child);
@@ -157,14 +155,6 @@ void fn_pcntl_strerror(vorn_execute_data* frame, vval* return_value) {
 }
 
 } // namespace
-
-void pcntl_collect_children() {
-    while (may_have_children) {
-        const pid_t ended = waitpid(-1, nullptr, WNOHANG);
-        if (ended == 0) return;
-        may_have_children = ended > 0;
-    }
-}
 
 const vorn_function_entry pcntl_process_functions[] = {
     function<"pcntl_fork()">(fn_pcntl_fork),

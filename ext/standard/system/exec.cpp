@@ -3,6 +3,7 @@
 
 #include <langinfo.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -220,10 +221,26 @@ static void restore_priority() {
         zovu_terminate_process();
 }
 
+static bool may_have_children;
+
+void kiv_note_child() { may_have_children = true; }
+
+static void collect_children() {
+    while (may_have_children) {
+        const pid_t ended = waitpid(-1, nullptr, WNOHANG);
+        if (ended == 0) return;
+        may_have_children = ended > 0;
+    }
+}
+
 extern const kiv_submodule kiv_submodule_exec = {
     .name = "exec",
     .startup = kiv_exec_module_startup,
-    .after_request = restore_priority,
+    .after_request =
+        [] {
+            restore_priority();
+            collect_children();
+        },
 };
 
 extern const vorn_function_entry kiv_functions_exec[] = {

@@ -14,6 +14,10 @@ enum kiv_exec_mode : int {
 // can't, the process ends with the request.
 void kiv_note_priority();
 
+// After a script has left a child behind. Those that have ended would stay in the system's table, so the end of this
+// request or of a later one collects them, when nobody can ask for them any more.
+void kiv_note_child();
+
 extern "C" {
 
 // The exit status, −1 when the command could not be started. The result is the last line, except for PASSTHRU.

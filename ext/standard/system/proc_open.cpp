@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
-#include <vector>
 
 #include "Vorn/base/vorn_convert.h"
+#include "exec.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
 #include "main/streams/kiv_files.h"
@@ -19,7 +19,6 @@
 namespace {
 
 int le_process;
-std::vector<pid_t> left_running; // by earlier requests
 
 struct kiv_process_handle {
     pid_t child;
@@ -300,7 +299,7 @@ void kiv_proc_open_rsrc_dtor(vorn_resource* resource) {
     }
     int status;
     const pid_t ended = wait_for(process, &status, waits ? 0 : WNOHANG);
-    if (ended == 0) left_running.push_back(process->child);
+    if (ended == 0) kiv_note_child();
     if (ended <= 0) file_globals.pclose_ret = -1;
     else file_globals.pclose_ret = WIFEXITED(status) ? WEXITSTATUS(status) : status;
     vorn_string_release(process->command);
@@ -353,12 +352,7 @@ int kiv_proc_open_module_startup(int, int module_number) {
 
 } // namespace
 
-extern const kiv_submodule kiv_submodule_proc_open = {
-    .name = "proc_open",
-    .startup = kiv_proc_open_module_startup,
-    // Those that have ended meanwhile would stay in the system's table for as long as this process lives.
-    .after_request = [] { std::erase_if(left_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG); }); },
-};
+extern const kiv_submodule kiv_submodule_proc_open = {.name = "proc_open", .startup = kiv_proc_open_module_startup};
 
 extern const vorn_function_entry kiv_functions_proc_open[] = {
     function<"proc_open($command, $descriptorspec, &$pipes, $cwd=, $env=, $other_options=)">(fn_proc_open),
