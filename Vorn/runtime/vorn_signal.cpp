@@ -9,6 +9,7 @@
 #include "Vorn/base/vorn_errors.h"
 
 vorn_signal_globals signal_globals;
+volatile uint32_t vorn_script_signals;
 
 namespace {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <csignal>
+#include <cstdint>
 
 inline constexpr int VORN_SIGNAL_QUEUE_SIZE = 64;
 inline constexpr int VORN_SIGNAL_COUNT = 65;
@@ -33,6 +34,7 @@ struct vorn_signal_globals {
 
 extern "C" {
 extern vorn_signal_globals signal_globals;
+extern volatile uint32_t vorn_script_signals; // so many of those that scripts wait for have come
 
 // The host calls these as the process and each request start and end.
 void vorn_signal_startup();

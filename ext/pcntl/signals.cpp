@@ -7,6 +7,7 @@
 #include "Vorn/vm/vorn_globals.h"
 #include "dispositions.h"
 #include "main/kiv.h"
+#include "main/zovu.h"
 #include "pcntl.h"
 
 namespace {
@@ -19,7 +20,14 @@ bool is_waiting(int signo) {
     return record;
 }
 
-void pcntl_signal_catcher(int signo, siginfo_t* info, void*) {
+// A server that is asked to end does so after this request, whatever the script makes of the signal.
+void tell_server(int signo, siginfo_t*, void*) {
+    if (signo == SIGTERM) zovu_terminate_process();
+}
+
+void pcntl_signal_catcher(int signo, siginfo_t* info, void* context) {
+    tell_server(signo, info, context);
+    vorn_script_signals = vorn_script_signals + 1;
     pcntl_pending_signal* record = state.spares;
     if (!record) return;
     // A handler may take its time. One signal of a kind waits for its end then, or many would leave no room for others.
@@ -128,9 +136,11 @@ void fn_pcntl_signal(vorn_execute_data* frame, vval* return_value) {
     if (!is_usable_handler(handler)) return;
     prepare_for_handlers();
 
-    bool is_plain = handler->is_long();
+    const bool is_plain = handler->is_long();
     void* disposition = is_plain ? reinterpret_cast<void*>(handler->num ? SIG_IGN : SIG_DFL)
                                  : reinterpret_cast<void*>(pcntl_signal_catcher);
+    if (signo == SIGTERM && is_plain && handler->num && !kiv_ends_with_request)
+        disposition = reinterpret_cast<void*>(tell_server);
     const bool is_set = pcntl_set_handler(static_cast<int>(signo), disposition, restart, !is_plain) != SIG_ERR;
     if (!is_set) state.last_error = errno;
     return_value->set_bool(is_set);
@@ -215,6 +225,7 @@ void wait_for_signal(vorn_array* signals, vval* variable, const timespec* limit,
     int signo = sigtimedwait(&set, &info, limit);
     return_value->set_long(signo);
     if (signo < 0 && errno != EAGAIN) report_error(errno);
+    tell_server(signo, nullptr, nullptr);
     if (signo < 0 || !variable) return;
     vval description;
     pcntl_siginfo_array(signo, info, &description);

@@ -88,6 +88,24 @@ wait $client
 ends 0
 expect 0 4 cat answer
 
+# It ends then, whatever the page makes of the signal. Only one that the page has asked for interrupts its waiting.
+mkfifo www/pipe
+for handler in 'SIG_IGN 1text' 'function(){} *text'; do
+    rm www/waiting
+    KIV_FCGI_CHILDREN=0 start_kiv
+    echo "<?kiv pcntl_signal(SIGTERM, ${handler% *}); \$pipe = fopen('pipe', 'r+'); \$read = [\$pipe];
+        touch('waiting'); echo @stream_select(\$read, \$write, \$except, null), fgets(\$pipe);" >www/deaf.kiv
+    page deaf.kiv >answer &
+    client=$!
+    until_true test -e www/waiting
+    until_true grep -q '^State:.S' "/proc/$kiv/status"
+    kill $kiv
+    echo text >www/pipe
+    wait $client
+    ends 0
+    expect 0 "${handler#* }" cat answer
+done
+
 # What a page did to the priority of its process, or left running there, isn't the next one's.
 KIV_FCGI_CHILDREN=1 start_kiv
 echo '<?kiv echo pcntl_getpriority(); proc_nice(5); proc_open("exec sleep 0.1", [], $pipes);' >www/nice.kiv

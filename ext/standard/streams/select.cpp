@@ -3,6 +3,7 @@
 
 #include <cerrno>
 
+#include "Vorn/runtime/vorn_signal.h"
 #include "Vorn/vm/vorn_holds.h"
 #include "ext/standard/files/file.h"
 #include "ext/standard/standard.h"
@@ -100,8 +101,14 @@ void select_among(watch_list (&lists)[3], std::optional<int64_t> seconds, int64_
     }
     if (const uint32_t count = answer_from_buffers(lists)) return return_value->set_long(count);
 
-    const int count = select(highest + 1, &lists[0].descriptors, &lists[1].descriptors, &lists[2].descriptors,
-                             seconds ? &wait : nullptr);
+    // Only a signal of the script's own ends the waiting: a server that is to end finishes the page first. The system
+    // leaves the rest of the time there.
+    const uint32_t signals_before = vorn_script_signals;
+    int count;
+    do {
+        count = select(highest + 1, &lists[0].descriptors, &lists[1].descriptors, &lists[2].descriptors,
+                       seconds ? &wait : nullptr);
+    } while (count < 0 && errno == EINTR && vorn_script_signals == signals_before);
     if (count < 0) return kiv_warn("unable to select [%d]: %s (max_fd=%d)", errno, std::strerror(errno), highest);
     for (watch_list& list : lists)
         if (list.variable) kiv_stream_array_from_fd_set(&list);
