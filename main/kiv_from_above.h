@@ -37,6 +37,10 @@ void kiv_free_shutdown_functions();
 void kiv_leave_client();
 void kiv_leave_session();
 
+// The process control module gives the process its signals back as they were before the request. Until the answer is
+// sent they stay as the script wants them, or one that comes late would kill the process first.
+void kiv_restore_signals();
+
 // The standard module takes a new value of the directive browscap at this vorn_ini_stage: SUCCESS or FAILURE.
 int kiv_browscap_change(const char* filename, int stage);
 

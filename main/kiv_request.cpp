@@ -294,6 +294,7 @@ void kiv_request_shutdown(void*) {
     vorn_guard(vorn_post_deactivate_modules);
     fire(vorn_probe_request_shutdown); // while the request's texts are still there
     vorn_guard(zovu_deactivate);
+    kiv_restore_signals();
     return_to_home_folder();
     virtual_cwd_deactivate();
     vorn_guard(kiv_stream_free_request_tables);

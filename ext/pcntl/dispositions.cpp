@@ -7,6 +7,7 @@
 #include "Vorn/base/vorn_types.h"
 #include "Vorn/runtime/vorn_signal.h"
 #include "main/kiv.h"
+#include "main/kiv_from_above.h"
 
 namespace {
 
@@ -74,10 +75,13 @@ unsigned pcntl_set_alarm(unsigned seconds) {
     return alarm(seconds);
 }
 
-void pcntl_restore_signals() {
-    if (!has_changes) return;
+void pcntl_end_alarm() {
     if (has_alarm) alarm(0);
-    if (kiv_ends_with_request) return;
+}
+
+// Not before the process ends: a signal that the script has caught or ignored must not kill it at last.
+void kiv_restore_signals() {
+    if (!has_changes || kiv_ends_with_request) return;
     const sigset_t script_mask = pcntl_block_all_signals();
     for (int signo = 1; signo < VORN_SIGNAL_COUNT; ++signo) {
         bool was_changed = std::exchange(saved[signo].is_saved, false);

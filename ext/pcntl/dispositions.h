@@ -13,7 +13,4 @@ void* pcntl_set_handler(int signo, void* handler, bool restart, bool mask_all = 
 int pcntl_change_mask(int how, const sigset_t* set, sigset_t* before); // as sigprocmask
 sigset_t pcntl_block_all_signals();                                    // returns the mask before
 unsigned pcntl_set_alarm(unsigned seconds);                            // as alarm
-
-// Takes all of it back, so that no handler that was installed here runs afterwards. Before the process ends only the
-// alarm goes: a signal that the script has caught or ignored must not kill it at last.
-void pcntl_restore_signals();
+void pcntl_end_alarm();

@@ -263,7 +263,7 @@ void pcntl_dispatch_signals() {
 }
 
 vorn_array* pcntl_end_signal_handling() {
-    pcntl_restore_signals();
+    pcntl_end_alarm();
     state.spares = nullptr; // the catcher, which may still be there, does nothing from now on
     std::atomic_signal_fence(std::memory_order_seq_cst);
     vorn_array* handlers = state.signal_table;

@@ -60,6 +60,20 @@ done
 expect 0 "*Maximum execution time of 1 second exceeded*" page handler.kiv
 expect 0 "$fresh" page state.kiv
 
+# A signal that the page has caught doesn't kill its process before the answer is sent, however late it comes.
+stop_kiv
+KIV_FCGI_CHILDREN=1 start_kiv
+cat >www/flood.kiv <<'END'
+<?kiv
+pcntl_signal(SIGUSR2, function () { $GLOBALS['text'] = 'caught'; });
+exec('(while kill -USR2 $PPID; do :; done) >/dev/null 2>&1 &');
+while (!isset($text)) pcntl_signal_dispatch();
+echo $text;
+END
+for i in {1..20}; do expect 0 caught page flood.kiv; done
+stop_kiv
+start_kiv
+
 cat >www/command.kiv <<'END'
 <?kiv
 $other = proc_open('cat', [['pipe', 'r'], ['pipe', 'w'], ['pty']], $others);
