@@ -148,7 +148,10 @@ void run_callback() {
     bool called = vorn_fcall_info_init(&callback, 0, &call, &zovu_globals.fci_cache, nullptr, &error) == SUCCESS;
     if (called) {
         call.retval = &result;
+        // The time limit may have ended the script code of output buffers, but not that of the headers.
+        const bool was_active = std::exchange(executor_globals.active, true);
         called = vorn_call_function(&call, &zovu_globals.fci_cache) == SUCCESS;
+        executor_globals.active = was_active;
         if (called) vval_release(&result);
     }
     if (!called) kiv_warn("Could not call the zovu_header_callback");

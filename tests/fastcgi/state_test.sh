@@ -20,9 +20,10 @@ for way in shutdown headers session wrapper filter; do # script code at the requ
     expect 0 "" diff fresh <(state)
 done
 for way in session wrapper filter output; do # the time limit holds there, too
-    expect 0 "" curl -s --max-time 30 "$site/late.kiv/endless?$way"
+    expect 0 "" curl -s -D headers --max-time 30 "$site/late.kiv/endless?$way"
     expect 0 "" diff fresh <(state)
 done
+expect 0 "X-Callback: ran*" grep X-Callback headers
 echo '<?kiv function f($x) { return array_map("f", [$x]); } f(1);' >www/endless.kiv
 for time in 1 2 3 4; do # each finds the machine's stack as the first did
     expect 0 500 curl -s -o /dev/null -w '%{http_code}' "$site/endless.kiv"
