@@ -63,7 +63,7 @@ void cgi_front_import_environment(vval* target) {
         const vval& env = core_globals.http_globals[TRACK_VARS_ENV];
         if (!env.is_array()) vorn_is_auto_global("_ENV");
         if (env.is_array()) {
-            vval copy = made(&vval::set_array, vorn_array_dup(env.arr));
+            vval copy = vorn_array_value(vorn_array_dup(env.arr));
             return vval_replace(target, &copy);
         }
     }

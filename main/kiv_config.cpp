@@ -36,9 +36,7 @@ bool has_per_dir_config, has_per_host_config;
 
 char* keep(string_view text) { return pestrndup(text.data(), text.size(), true); }
 
-vval kept_string(const vval* value) {
-    return made(&vval::set_new_string, vorn_string_init(vorn_view(value->str), true));
-}
+vval kept_string(const vval* value) { return vorn_string_value(vorn_string_init(vorn_view(value->str), true)); }
 
 // The persistent array of this name, which replaces anything else.
 vorn_array* array_entry(vorn_array* table, string_view name) {
@@ -155,7 +153,7 @@ void read_main_file() {
     kiv_ini_opened_path = keep(path ? vorn_view(path) : string_view{"kiv.ini"});
     vorn_string_release_maybe(path);
     read_settings(file, kiv_ini_opened_path, &configuration);
-    vval entry = made(&vval::set_new_string, vorn_string_init(string_view{kiv_ini_opened_path}, true));
+    vval entry = vorn_string_value(vorn_string_init(string_view{kiv_ini_opened_path}, true));
     vorn_hash_str_update(&configuration, "cfg_file_path", &entry);
 }
 

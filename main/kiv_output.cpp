@@ -623,7 +623,7 @@ int kiv_output_handler_reverse_conflict_register(const char* name, size_t length
         vorn_hash_init(list, 8, nullptr, true);
         vorn_hash_update_ptr(&reverse_conflicts, key, list);
     }
-    vval value = made(&vval::set_ptr, reinterpret_cast<void*>(check));
+    vval value = vorn_ptr_value(reinterpret_cast<void*>(check));
     return vorn_hash_next_index_insert(list, &value) ? SUCCESS : FAILURE;
 }
 

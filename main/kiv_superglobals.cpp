@@ -198,7 +198,7 @@ void kiv_default_import_environment(vval* target) {
     for (char** entry = environ; *entry; ++entry) {
         string_view text = *entry, name = text.substr(0, text.find('='));
         if (name.empty() || name.size() == text.size() || name.find_first_of(" .[") != name.npos) continue;
-        vval value = made(&vval::set_string, vorn_string_init_fast(text.substr(name.size() + 1)));
+        vval value = vorn_text_value(text.substr(name.size() + 1));
         vorn_symtable_str_update(target->arr, name, &value);
     }
 }

@@ -349,7 +349,7 @@ private:
             warn_plainly("File upload error - unable to create a temporary file");
             return UPLOAD_NO_TMP_DIR;
         }
-        vval name = made(&vval::set_string, vorn_string_copy(*path));
+        vval name = vorn_string_value(vorn_string_copy(*path));
         vorn_undo_if_fatal([&] { vorn_hash_add(zovu_globals.rfc1867_uploaded_files, *path, &name); },
                            [=] { unlink((*path)->bytes); });
 
@@ -382,12 +382,12 @@ private:
     void describe_file(const part& p, vorn_string* path, int error, int64_t size) const {
         char* filename = readers.base_name(nullptr, p.filename);
         string_view type = error || !p.type.c ? "" : p.type.c;
-        auto text = [](string_view value) { return made(&vval::set_string, vorn_string_init_fast(value)); };
+        auto text = [](string_view value) { return vorn_text_value(value); };
         register_entry(p.name, "name", text(filename));
         register_entry(p.name, "type", text(type.substr(0, type.find(';'))));
         register_entry(p.name, "tmp_name", text(path ? vorn_view(path) : ""), true);
-        register_entry(p.name, "error", made(&vval::set_long, error));
-        register_entry(p.name, "size", made(&vval::set_long, size));
+        register_entry(p.name, "error", vorn_long_value(error));
+        register_entry(p.name, "size", vorn_long_value(size));
         _efree(filename);
 
         char* temporary = entry_name(p.name, "tmp_name");

@@ -200,7 +200,7 @@ void kiv_register_variable_ex(const char* name, vval* value, vval* target) {
 }
 
 void kiv_register_variable_safe(const char* name, const char* value, size_t length, vval* target) {
-    vval text = made(&vval::set_string, vorn_string_init_fast(value, length));
+    vval text = vorn_text_value({value, length});
     kiv_register_variable_ex(name, &text, target);
 }
 

@@ -362,7 +362,7 @@ void _convert_to_string(vval* value) {
         return;
     }
     vval answer = vorn_ask_object(value, VVAL_STRING, _convert_to_string);
-    vorn_store(value, is_answer(&answer, VVAL_STRING) ? answer : vorn_string_value(vorn_string_init("Object")));
+    vorn_store(value, is_answer(&answer, VVAL_STRING) ? answer : vorn_text_value("Object"));
 }
 
 void _convert_to_cstring(vval* value) {

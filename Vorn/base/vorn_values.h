@@ -2,7 +2,7 @@
 // holder becomes the cell's.
 #pragma once
 
-#include "vorn_types.h"
+#include "vorn_string.h"
 
 VORN_INLINE vval vorn_null_value() {
     vval value{};
@@ -39,6 +39,7 @@ VORN_INLINE vval vorn_string_value(vorn_string* string) {
     value.set_string(string);
     return value;
 }
+VORN_INLINE vval vorn_text_value(std::string_view text) { return vorn_string_value(vorn_string_init_fast(text)); }
 VORN_INLINE vval vorn_array_value(vorn_array* array) {
     vval value{};
     value.set_array(array);

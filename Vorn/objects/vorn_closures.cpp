@@ -246,7 +246,7 @@ void closure_bind(Frame* frame, vval* result) { // bindTo as well, where the clo
     vorn_class_entry* scope = closure->func.common.scope;
     if (named_scope && !find_scope(named_scope, &scope)) return;
     if (!closure_binding_is_valid(closure, self, scope)) return;
-    vval bound = self ? made(&vval::set_object, self) : vval{};
+    vval bound = self ? vorn_object_value(self) : vval{};
     vorn_create_closure(result, &closure->func, scope, self ? self->ce : scope, self ? &bound : nullptr);
 }
 
@@ -271,7 +271,7 @@ void closure_call(Frame* frame, vval* result) {
 
     if (closure->func.has(VORN_FN_GENERATOR)) {
         vval rebound; // the generator holds it afterwards
-        vval bound = made(&vval::set_object, self);
+        vval bound = vorn_object_value(self);
         vorn_create_closure(&rebound, &closure->func, ce, closure->called_scope, &bound);
         found.function_handler = &as_closure(rebound.obj)->func;
         vorn_call_function(&call, &found);

@@ -173,7 +173,7 @@ void set_when_given(vorn_object* exception, vorn_string* message, int64_t code, 
     if (message) throwable_set_string(exception, THROWABLE_MESSAGE, vorn_string_copy(message));
     if (code) throwable_set_long(exception, THROWABLE_CODE, code);
     if (previous) {
-        vval link = made(&vval::set_object, previous);
+        vval link = vorn_object_value(previous);
         vval_hold(&link);
         throwable_set(exception, THROWABLE_PREVIOUS, &link);
     }

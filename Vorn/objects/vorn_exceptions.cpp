@@ -125,13 +125,13 @@ void register_root(vorn_class_entry** ce, const char* name) {
     *ce = vorn_register_class(name, vorn_throwable_methods);
     (*ce)->create_object = throwable_create_object;
     vorn_class_implements(*ce, 1, vorn_ce_throwable);
-    vorn_declare_property(*ce, "message", made(&vval::set_empty_string), VORN_FN_PROTECTED);
-    vorn_declare_property(*ce, "string", made(&vval::set_empty_string), VORN_FN_PRIVATE);
-    vorn_declare_property(*ce, "code", made(&vval::set_long, 0), VORN_FN_PROTECTED);
-    vorn_declare_property(*ce, "file", made(&vval::set_null), VORN_FN_PROTECTED);
-    vorn_declare_property(*ce, "line", made(&vval::set_null), VORN_FN_PROTECTED);
-    vorn_declare_property(*ce, "trace", made(&vval::set_null), VORN_FN_PRIVATE);
-    vorn_declare_property(*ce, "previous", made(&vval::set_null), VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "message", vorn_empty_string_value(), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "string", vorn_empty_string_value(), VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "code", vorn_long_value(0), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "file", vorn_null_value(), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "line", vorn_null_value(), VORN_FN_PROTECTED);
+    vorn_declare_property(*ce, "trace", vorn_null_value(), VORN_FN_PRIVATE);
+    vorn_declare_property(*ce, "previous", vorn_null_value(), VORN_FN_PRIVATE);
 }
 
 } // namespace
@@ -148,7 +148,7 @@ void vorn_register_throwables() {
     register_root(&vorn_ce_exception, "Exception");
     vorn_ce_error_exception = vorn_register_class("ErrorException", vorn_error_exception_methods, vorn_ce_exception);
     vorn_ce_error_exception->create_object = error_exception_create_object;
-    vorn_declare_property(vorn_ce_error_exception, "severity", made(&vval::set_long, E_ERROR), VORN_FN_PROTECTED);
+    vorn_declare_property(vorn_ce_error_exception, "severity", vorn_long_value(E_ERROR), VORN_FN_PROTECTED);
 
     register_root(&vorn_ce_error, "Error");
     vorn_ce_compile_error = vorn_register_class("CompileError", nullptr, vorn_ce_error);

@@ -61,11 +61,11 @@ void vorn_cell_list::add(std::span<const vval> cells) {
 }
 
 void vorn_cell_list::add(vorn_object* object) {
-    if (object) add(made(&vval::set_object, object));
+    if (object) add(vorn_object_value(object));
 }
 
 void vorn_cell_list::add(vorn_array* array) {
-    if (array) add(made(&vval::set_array, array));
+    if (array) add(vorn_array_value(array));
 }
 
 // The collector doesn't look into iterators. What one holds counts as its owner's, as long as there is only one.
@@ -91,7 +91,7 @@ vorn_array* vorn_native_cells(vorn_object* object, void (*list)(vorn_object*, vo
 
 vorn_debug_view vorn_debug_view_of(vorn_object* object) {
     rebuild_object_properties(object);
-    return {made(&vval::set_new_array, vorn_array_dup(object->properties))};
+    return {vorn_array_value(vorn_array_dup(object->properties))};
 }
 
 void vorn_debug_view::add(std::string_view name, vval value) { vorn_hash_str_update(table.arr, name, &value); }

@@ -262,13 +262,6 @@ inline vorn_class_entry* vorn_register_interface(std::string_view name, const vo
     return vorn_register_internal_interface(&ce);
 }
 
-// Returns a cell made by one of its setters, as in made(&vval::set_long, 5). It takes over what the setter does.
-template <class... T> inline vval made(void (vval::*set)(T...), std::type_identity_t<T>... argument) {
-    vval value{};
-    (value.*set)(argument...);
-    return value;
-}
-
 // Puts a new empty array into the cell, which owns it. The old value is not released.
 inline void array_init(vval* cell, uint32_t size = 0) { cell->set_new_array(vorn_new_array(size)); }
 

@@ -36,7 +36,7 @@ vorn_string* key_of(const vorn_class_entry* ce, vorn_string* name, uint32_t flag
 }
 
 vval text_default(const vorn_class_entry* ce, std::string_view text) {
-    return made(&vval::set_new_string, vorn_string_init(text, is_native(ce)));
+    return vorn_string_value(vorn_string_init(text, is_native(ce)));
 }
 
 int declare(vorn_class_entry* ce, const char* name, size_t length, vval value, uint32_t flags) {
@@ -88,16 +88,16 @@ int vorn_declare_property(vorn_class_entry* ce, const char* name, size_t length,
     return result;
 }
 int vorn_declare_property_null(vorn_class_entry* ce, const char* name, size_t length, uint32_t flags) {
-    return declare(ce, name, length, made(&vval::set_null), flags);
+    return declare(ce, name, length, vorn_null_value(), flags);
 }
 int vorn_declare_property_bool(vorn_class_entry* ce, const char* name, size_t length, int64_t value, uint32_t flags) {
-    return declare(ce, name, length, made(&vval::set_bool, value != 0), flags);
+    return declare(ce, name, length, vorn_bool_value(value != 0), flags);
 }
 int vorn_declare_property_long(vorn_class_entry* ce, const char* name, size_t length, int64_t value, uint32_t flags) {
-    return declare(ce, name, length, made(&vval::set_long, value), flags);
+    return declare(ce, name, length, vorn_long_value(value), flags);
 }
 int vorn_declare_property_double(vorn_class_entry* ce, const char* name, size_t length, double value, uint32_t flags) {
-    return declare(ce, name, length, made(&vval::set_double, value), flags);
+    return declare(ce, name, length, vorn_double_value(value), flags);
 }
 int vorn_declare_property_string(vorn_class_entry* ce, const char* name, size_t length, const char* value,
                                  uint32_t flags) {
@@ -131,16 +131,16 @@ int vorn_declare_class_constant(vorn_class_entry* ce, const char* name, size_t l
     return vorn_declare_class_constant_ex(ce, text, value, VORN_FN_PUBLIC, nullptr);
 }
 int vorn_declare_class_constant_null(vorn_class_entry* ce, const char* name, size_t length) {
-    return declare_constant(ce, name, length, made(&vval::set_null));
+    return declare_constant(ce, name, length, vorn_null_value());
 }
 int vorn_declare_class_constant_long(vorn_class_entry* ce, const char* name, size_t length, int64_t value) {
-    return declare_constant(ce, name, length, made(&vval::set_long, value));
+    return declare_constant(ce, name, length, vorn_long_value(value));
 }
 int vorn_declare_class_constant_bool(vorn_class_entry* ce, const char* name, size_t length, bool value) {
-    return declare_constant(ce, name, length, made(&vval::set_bool, value));
+    return declare_constant(ce, name, length, vorn_bool_value(value));
 }
 int vorn_declare_class_constant_double(vorn_class_entry* ce, const char* name, size_t length, double value) {
-    return declare_constant(ce, name, length, made(&vval::set_double, value));
+    return declare_constant(ce, name, length, vorn_double_value(value));
 }
 int vorn_declare_class_constant_string(vorn_class_entry* ce, const char* name, size_t length, const char* value) {
     return declare_constant(ce, name, length, text_default(ce, value));

@@ -15,8 +15,6 @@ struct assumed_scope {
     void end() { executor_globals.forced_scope = before; }
 };
 
-vval text_value(std::string_view text) { return made(&vval::set_new_string, vorn_string_init(text)); }
-
 vval* slot_of(vorn_object* object, const vorn_property_info* info) { return object->slot(info->offset); }
 
 // The declared, non-static property of this name; null when there is none that the scope may see.
@@ -112,7 +110,8 @@ void object_properties_load(vorn_object* object, vorn_array* properties) {
         if (info) {
             vval* slot = slot_of(object, info);
             if (object->properties) {
-                vval link = made(&vval::set_indirect, slot);
+                vval link;
+                link.set_indirect(slot);
                 vorn_hash_update(object->properties, key, &link);
             }
             vval_replace(slot, &value);
@@ -128,7 +127,7 @@ void vorn_merge_properties(vval* object, vorn_array* properties) {
     assumed_scope scope(object->obj->ce);
     for (vorn_hash_bucket& element : vorn_each(properties)) {
         if (!element.key) continue;
-        vval name = made(&vval::set_string, element.key);
+        vval name = vorn_string_value(element.key);
         object->obj->handlers->write_property(object, &name, &element.val, nullptr);
     }
     scope.end();
@@ -161,7 +160,7 @@ void vorn_update_property_ex(vorn_class_entry* scope, vval* object, vorn_string*
         vorn_error_noreturn(E_CORE_ERROR, "Property %s of class %s cannot be updated", name->bytes,
                             target->ce->name->bytes);
     assumed_scope assumed(scope);
-    vval property = made(&vval::set_string, name);
+    vval property = vorn_string_value(name);
     target->handlers->write_property(object, &property, value, nullptr);
     assumed.end();
 }
@@ -191,28 +190,28 @@ int update_static(vorn_class_entry* ce, const char* name, size_t length, vval va
 extern "C" {
 
 void vorn_update_property_null(vorn_class_entry* scope, vval* object, const char* name, size_t length) {
-    update(scope, object, name, length, made(&vval::set_null));
+    update(scope, object, name, length, vorn_null_value());
 }
 void vorn_update_property_bool(vorn_class_entry* scope, vval* object, const char* name, size_t length, int64_t value) {
-    update(scope, object, name, length, made(&vval::set_bool, value != 0));
+    update(scope, object, name, length, vorn_bool_value(value != 0));
 }
 void vorn_update_property_long(vorn_class_entry* scope, vval* object, const char* name, size_t length, int64_t value) {
-    update(scope, object, name, length, made(&vval::set_long, value));
+    update(scope, object, name, length, vorn_long_value(value));
 }
 void vorn_update_property_double(vorn_class_entry* scope, vval* object, const char* name, size_t length, double value) {
-    update(scope, object, name, length, made(&vval::set_double, value));
+    update(scope, object, name, length, vorn_double_value(value));
 }
 void vorn_update_property_str(vorn_class_entry* scope, vval* object, const char* name, size_t length,
                               vorn_string* value) {
-    update(scope, object, name, length, made(&vval::set_string, vorn_string_copy(value)));
+    update(scope, object, name, length, vorn_string_value(vorn_string_copy(value)));
 }
 void vorn_update_property_string(vorn_class_entry* scope, vval* object, const char* name, size_t length,
                                  const char* value) {
-    update(scope, object, name, length, text_value(value));
+    update(scope, object, name, length, vorn_text_value(value));
 }
 void vorn_update_property_stringl(vorn_class_entry* scope, vval* object, const char* name, size_t length,
                                   const char* value, size_t value_length) {
-    update(scope, object, name, length, text_value({value, value_length}));
+    update(scope, object, name, length, vorn_text_value({value, value_length}));
 }
 
 void vorn_unset_property(vorn_class_entry* scope, vval* object, const char* name, size_t length) {
@@ -220,7 +219,7 @@ void vorn_unset_property(vorn_class_entry* scope, vval* object, const char* name
     if (!target->handlers->unset_property)
         vorn_error_noreturn(E_CORE_ERROR, "Property %s of class %s cannot be unset", name, target->ce->name->bytes);
     assumed_scope assumed(scope);
-    vval property = text_value({name, length});
+    vval property = vorn_text_value({name, length});
     target->handlers->unset_property(object, &property, nullptr);
     vval_release(&property);
     assumed.end();
@@ -232,7 +231,7 @@ vval* vorn_read_property_ex(vorn_class_entry* scope, vval* object, vorn_string* 
         vorn_error_noreturn(E_CORE_ERROR, "Property %s of class %s cannot be read", name->bytes,
                             target->ce->name->bytes);
     assumed_scope assumed(scope);
-    vval property = made(&vval::set_string, name);
+    vval property = vorn_string_value(name);
     vval* value = target->handlers->read_property(object, &property, silent ? FETCH_IS : FETCH_R, nullptr, result);
     assumed.end();
     return value;
@@ -275,23 +274,23 @@ int vorn_update_static_property(vorn_class_entry* ce, const char* name, size_t l
     return result;
 }
 int vorn_update_static_property_null(vorn_class_entry* ce, const char* name, size_t length) {
-    return update_static(ce, name, length, made(&vval::set_null));
+    return update_static(ce, name, length, vorn_null_value());
 }
 int vorn_update_static_property_bool(vorn_class_entry* ce, const char* name, size_t length, int64_t value) {
-    return update_static(ce, name, length, made(&vval::set_bool, value != 0));
+    return update_static(ce, name, length, vorn_bool_value(value != 0));
 }
 int vorn_update_static_property_long(vorn_class_entry* ce, const char* name, size_t length, int64_t value) {
-    return update_static(ce, name, length, made(&vval::set_long, value));
+    return update_static(ce, name, length, vorn_long_value(value));
 }
 int vorn_update_static_property_double(vorn_class_entry* ce, const char* name, size_t length, double value) {
-    return update_static(ce, name, length, made(&vval::set_double, value));
+    return update_static(ce, name, length, vorn_double_value(value));
 }
 int vorn_update_static_property_string(vorn_class_entry* ce, const char* name, size_t length, const char* value) {
-    return update_static(ce, name, length, text_value(value));
+    return update_static(ce, name, length, vorn_text_value(value));
 }
 int vorn_update_static_property_stringl(vorn_class_entry* ce, const char* name, size_t length, const char* value,
                                         size_t value_length) {
-    return update_static(ce, name, length, text_value({value, value_length}));
+    return update_static(ce, name, length, vorn_text_value({value, value_length}));
 }
 
 bool vorn_is_iterable(vval* value) {

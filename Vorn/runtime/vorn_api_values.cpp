@@ -4,15 +4,13 @@
 
 namespace {
 
-vval new_text(std::string_view text) { return made(&vval::set_new_string, vorn_string_init(text)); }
-
 void store(vorn_array* array, const char* key, size_t length, vval value) {
     vorn_symtable_str_update(array, {key, length}, &value);
 }
 void store(vorn_array* array, uint64_t index, vval value) { vorn_hash_index_update(array, index, &value); }
 int append(vorn_array* array, vval value) { return vorn_hash_next_index_insert(array, &value) ? SUCCESS : FAILURE; }
 void set_property(vval* object, const char* name, size_t length, vval* value) {
-    vval key = new_text({name, length});
+    vval key = vorn_text_value({name, length});
     object->obj->handlers->write_property(object, &key, value, nullptr);
     vval_release_nogc(&key);
 }
@@ -42,14 +40,14 @@ extern "C" {
     }
 #define VORN_DEFINE_KIND(...) VORN_DEFINE_ADDERS(__VA_ARGS__) VORN_DEFINE_PROPERTY_ADDER(__VA_ARGS__)
 
-VORN_DEFINE_KIND(long, made(&vval::set_long, number), int64_t number)
-VORN_DEFINE_KIND(null, made(&vval::set_null))
-VORN_DEFINE_KIND(bool, made(&vval::set_bool, flag != 0), int flag)
-VORN_DEFINE_KIND(resource, made(&vval::set_resource, resource), vorn_resource* resource)
-VORN_DEFINE_KIND(double, made(&vval::set_double, number), double number)
-VORN_DEFINE_KIND(str, made(&vval::set_string, text), vorn_string* text)
-VORN_DEFINE_KIND(string, new_text(text), const char* text)
-VORN_DEFINE_KIND(stringl, new_text({bytes, length}), const char* bytes, size_t length)
+VORN_DEFINE_KIND(long, vorn_long_value(number), int64_t number)
+VORN_DEFINE_KIND(null, vorn_null_value())
+VORN_DEFINE_KIND(bool, vorn_bool_value(flag != 0), int flag)
+VORN_DEFINE_KIND(resource, vorn_resource_value(resource), vorn_resource* resource)
+VORN_DEFINE_KIND(double, vorn_double_value(number), double number)
+VORN_DEFINE_KIND(str, vorn_string_value(text), vorn_string* text)
+VORN_DEFINE_KIND(string, vorn_text_value(text), const char* text)
+VORN_DEFINE_KIND(stringl, vorn_text_value({bytes, length}), const char* bytes, size_t length)
 VORN_DEFINE_ADDERS(vval, *value, vval* value)
 
 int add_property_vval_ex(vval* object, const char* key, size_t key_length, vval* value) {
@@ -61,19 +59,19 @@ vval* add_get_assoc_string_ex(vval* array, const char* key, uint32_t key_length,
     return add_get_assoc_stringl_ex(array, key, key_length, text, std::strlen(text));
 }
 vval* add_get_assoc_stringl_ex(vval* array, const char* key, uint32_t key_length, const char* bytes, size_t length) {
-    vval value = new_text({bytes, length});
+    vval value = vorn_text_value({bytes, length});
     return vorn_symtable_str_update(array->arr, {key, key_length}, &value);
 }
 vval* add_get_index_long(vval* array, uint64_t index, int64_t number) {
-    vval value = made(&vval::set_long, number);
+    vval value = vorn_long_value(number);
     return vorn_hash_index_update(array->arr, index, &value);
 }
 vval* add_get_index_double(vval* array, uint64_t index, double number) {
-    vval value = made(&vval::set_double, number);
+    vval value = vorn_double_value(number);
     return vorn_hash_index_update(array->arr, index, &value);
 }
 vval* add_get_index_str(vval* array, uint64_t index, vorn_string* text) {
-    vval value = made(&vval::set_string, text);
+    vval value = vorn_string_value(text);
     return vorn_hash_index_update(array->arr, index, &value);
 }
 vval* add_get_index_string(vval* array, uint64_t index, const char* text) {

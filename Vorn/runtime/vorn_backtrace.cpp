@@ -124,7 +124,7 @@ struct backtrace {
 };
 
 void add_string(vorn_array* array, vorn_known_string key, vorn_string* text) { // takes a holder
-    vval value = made(&vval::set_string, text);
+    vval value = vorn_string_value(text);
     vorn_hash_add_new(array, vorn_known(key), &value);
 }
 
@@ -170,7 +170,7 @@ void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int li
         array_init(&element);
         vorn_array* array = element.arr;
         if (entry.file) {
-            vval line = made(&vval::set_long, entry.line);
+            vval line = vorn_long_value(entry.line);
             add_string(array, VORN_STR_FILE, vorn_string_copy(entry.file));
             vorn_hash_add_new(array, vorn_known(VORN_STR_LINE), &line);
         }
@@ -182,7 +182,7 @@ void vorn_fetch_debug_backtrace(vval* result, int skip_last, int options, int li
         if (entry.class_name) add_string(array, VORN_STR_CLASS, entry.class_name);
         if (entry.object && options & DEBUG_BACKTRACE_PROVIDE_OBJECT) {
             ++entry.object->gc.refcount;
-            vval object = made(&vval::set_object, entry.object);
+            vval object = vorn_object_value(entry.object);
             vorn_hash_add_new(array, vorn_known(VORN_STR_OBJECT), &object);
         }
         if (entry.class_name)

@@ -86,7 +86,7 @@ void fn_property_exists(vorn_execute_data* frame, vval* return_value) {
     auto* info = ce ? vorn_hash_find_ptr<vorn_property_info>(&ce->properties_info, name) : nullptr;
     bool exists = info && !(info->flags & VORN_FN_SHADOW);
     if (!exists && owner->is_object()) {
-        vval property = made(&vval::set_string, name);
+        vval property = vorn_string_value(name);
         exists = owner->obj->handlers->has_property(owner, &property, 2, nullptr);
     }
     return_value->set_bool(exists);
@@ -192,7 +192,7 @@ void fn_get_class_vars(vorn_execute_data* frame, vval* return_value) {
 void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, object)) return;
-    vval value = made(&vval::set_object, object);
+    vval value = vorn_object_value(object);
     auto get_properties = object->handlers->get_properties;
     vorn_array* properties = get_properties ? get_properties(&value) : nullptr;
     if (!properties) return return_value->set_false();

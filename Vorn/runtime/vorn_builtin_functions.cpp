@@ -278,7 +278,7 @@ void fn_get_defined_constants(vorn_execute_data* frame, vval* return_value) {
                 const char* name = number == USER_MODULE ? "user" : module_name(constant->module_number());
                 if (!name) continue;
                 target = vorn_new_array();
-                vval category = made(&vval::set_new_array, target), entry = made(&vval::set_ptr, target);
+                vval category = vorn_array_value(target), entry = vorn_ptr_value(target);
                 vorn_hash_str_update(return_value->arr, name, &category);
                 vorn_hash_index_add_new(categories, number, &entry);
             }

@@ -23,9 +23,7 @@ constexpr std::pair<std::string_view, int32_t relative::*> day_rules[] = {
 
 interval_object* record_of(vval* object) { return vorn_native<interval_object>(object->obj); }
 
-vval known_or_false(int64_t amount) {
-    return amount == UNSET ? made(&vval::set_bool, false) : made(&vval::set_long, amount);
-}
+vval known_or_false(int64_t amount) { return amount == UNSET ? vorn_bool_value(false) : vorn_long_value(amount); }
 
 double fraction_of(const relative& interval) { return static_cast<double>(interval.us) / 1e6; }
 int64_t to_microseconds(double fraction) { return vorn_dval_to_lval_cap(std::round(fraction * 1e6)); }
@@ -36,7 +34,7 @@ vorn_array* date_object_get_properties_interval(vval* object) {
     if (!self->initialized) return view.table();
     const relative& interval = self->diff;
     for (auto [name, field] : amounts) view.put_long(name, interval.*field);
-    view.put("f", made(&vval::set_double, fraction_of(interval)));
+    view.put("f", vorn_double_value(fraction_of(interval)));
     for (auto [name, field] : day_rules) view.put_long(name, interval.*field);
     view.put_long("invert", interval.invert);
     view.put("days", known_or_false(interval.days));
@@ -59,9 +57,9 @@ vval read_field(interval_object* self, std::string_view name) {
     if (!self->initialized) return {};
     if (const int64_t* amount = find_amount(interval, name)) return known_or_false(*amount);
     if (name == "days") return known_or_false(interval.days);
-    if (name == "invert") return made(&vval::set_long, interval.invert);
+    if (name == "invert") return vorn_long_value(interval.invert);
     if (name != "f") return {};
-    return interval.us == -1000000 ? made(&vval::set_long, -1) : made(&vval::set_double, fraction_of(interval));
+    return interval.us == -1000000 ? vorn_long_value(-1) : vorn_double_value(fraction_of(interval));
 }
 
 // The rules for weekdays and the like are ordinary properties, which enter the table when the first is asked for.
@@ -113,7 +111,7 @@ bool write_field(relative& interval, std::string_view name, vval* value) {
 void date_interval_write_property(vval* object, vval* member, vval* value, void**) {
     vval held; // a conversion may run script code
     vval_copy(&held, object);
-    vval name = made(&vval::set_string, vval_get_string(member));
+    vval name = vorn_string_value(vval_get_string(member));
     interval_object* self = record_of(&held);
     if (!self->initialized || !write_field(self->diff, vorn_view(name.str), value))
         vorn_std_write_property(&held, &name, value, nullptr);

@@ -183,7 +183,7 @@ int date_period_has_property(vval* object, vval* member, int check, void**) {
 }
 
 void date_period_write_property(vval* object, vval* member, vval* value, void**) {
-    vval name = made(&vval::set_string, vval_get_string(member));
+    vval name = vorn_string_value(vval_get_string(member));
     if (date_period_is_magic_property(&name))
         vorn_throw_error(nullptr, "Writing to DatePeriod->%s is unsupported", name.str->bytes);
     else vorn_std_write_property(object, &name, value, nullptr);

@@ -115,7 +115,7 @@ template <class... To> date_object* begin_change(vorn_execute_data* frame, vval*
         return_value->set_false();
         return nullptr;
     }
-    vval receiver = made(&vval::set_object, object);
+    vval receiver = vorn_object_value(object);
     if (ce == date_ce_immutable) return_value->set_object(object->handlers->clone_obj(&receiver));
     else vval_copy(return_value, &receiver);
     date_object* date = vorn_native<date_object>(return_value->obj);
@@ -166,7 +166,7 @@ vorn_array* date_object_get_properties_date(vval* object) {
     date_object* self = vorn_native<date_object>(object->obj);
     date_property_view view{object->obj, self->displaced};
     if (const datelib_time* time = self->time) {
-        view.put("date", made(&vval::set_string, date_format_engine("Y-m-d H:i:s.u", time, time->is_localtime)));
+        view.put("date", vorn_string_value(date_format_engine("Y-m-d H:i:s.u", time, time->is_localtime)));
         if (time->is_localtime) date_show_zone(view, time);
     }
     return view.table();
@@ -352,7 +352,7 @@ void fn_date_modify(vorn_execute_data* frame, vval* return_value) {
     std::string_view text;
     date_object* date = begin_change(frame, return_value, text);
     if (date && date_apply_modify(date, text)) return;
-    vval no = made(&vval::set_bool, false);
+    vval no = vorn_bool_value(false);
     vval_replace(return_value, &no);
 }
 

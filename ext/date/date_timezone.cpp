@@ -41,7 +41,7 @@ datelib_time as_time(const timezone_object* zone) {
             .zone_type = zone->type};
 }
 
-vval zone_name(const datelib_time& time) { return made(&vval::set_string, date_format_engine("e", &time, true)); }
+vval zone_name(const datelib_time& time) { return vorn_string_value(date_format_engine("e", &time, true)); }
 
 // False after a warning; the zone is as it was then.
 bool timezone_initialize(timezone_object* zone, std::string_view text) {
@@ -149,8 +149,8 @@ void timezone_object::copy_from(const timezone_object& other) {
 }
 
 void timezone_object::debug_info(vorn_debug_view& view) {
-    view.add("timezone_type", made(&vval::set_long, type));
-    view.add("timezone", is_built() ? zone_name(as_time(this)) : made(&vval::set_long, 0));
+    view.add("timezone_type", vorn_long_value(type));
+    view.add("timezone", is_built() ? zone_name(as_time(this)) : vorn_long_value(0));
 }
 
 void timezone_object_from_time(timezone_object* zone, const datelib_time* time) {

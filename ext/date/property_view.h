@@ -22,7 +22,7 @@ struct date_property_view {
     vorn_array* table();
     vval* find(std::string_view name);           // what the table shows now, behind a reference; null for nothing
     void put(std::string_view name, vval value); // takes the value's holder over
-    void put_long(std::string_view name, int64_t number) { put(name, made(&vval::set_long, number)); }
+    void put_long(std::string_view name, int64_t number) { put(name, vorn_long_value(number)); }
 };
 
 // A comparison handler: by class, by state as the properties show it, and by the other properties.
@@ -39,7 +39,7 @@ inline vorn_array* date_stored_form(vorn_execute_data* frame) {
 
 // Gives the body a property's name as a string.
 template <class Body> auto date_with_property_name(vval* name, Body body) {
-    vval text = made(&vval::set_string, vval_get_string(name));
+    vval text = vorn_string_value(vval_get_string(name));
     auto result = body(&text);
     vval_release(&text);
     return result;

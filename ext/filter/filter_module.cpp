@@ -65,7 +65,7 @@ void register_twice(int index, const char* name, std::string_view text, vval* fi
 // The host asks this for each variable. The answer says whether the host is to register the text itself.
 uint32_t kiv_filter_request_input(int source, const char* name, char** text, size_t length, size_t* new_length) {
     if (!has_default_filter()) return kiv_default_input_filter(source, name, text, length, new_length);
-    vval value = vorn_string_value(vorn_string_init_fast(*text, length));
+    vval value = vorn_text_value({*text, length});
     if (length)
         kiv_filter_apply_value(&value, filter_globals.default_filter, filter_globals.default_filter_flags, nullptr);
     if (int index = array_index_of(source); index >= 0) {
@@ -143,10 +143,10 @@ void kiv_filter_apply_definition(vval* input, vval* definition, vval* result, bo
     array_init(result);
     for (vorn_hash_bucket& entry : vorn_each(definition->arr)) {
         if (!entry.key || !entry.key->len) {
-            vorn_store(result, made(&vval::set_false));
+            vorn_store(result, vorn_bool_value(false));
             return kiv_warn("%s keys are not allowed in the definition array", entry.key ? "Empty" : "Numeric");
         }
-        vval filtered = made(&vval::set_null);
+        vval filtered = vorn_null_value();
         if (vval* found = vorn_hash_find_ind(input->arr, entry.key)) {
             vval argument;
             vval_copy_deref(&argument, &entry.val);
@@ -185,7 +185,7 @@ void fn_filter_var_array(vorn_execute_data* frame, vval* return_value) {
     vval* definition = nullptr;
     bool add_empty = true;
     if (!read_args(frame, data, OPTIONAL, definition, add_empty)) return;
-    vval input = made(&vval::set_array, data);
+    vval input = vorn_array_value(data);
     if (is_definition(definition)) kiv_filter_apply_definition(&input, definition, return_value, add_empty);
     else return_value->set_false();
 }

@@ -38,7 +38,7 @@ filter_function* kiv_filter_lookup(int64_t id) {
 }
 
 void fail(vval* value, int64_t flags) {
-    vorn_store(value, made(flags & FILTER_NULL_ON_FAILURE ? &vval::set_null : &vval::set_false));
+    vorn_store(value, flags & FILTER_NULL_ON_FAILURE ? vorn_null_value() : vorn_bool_value(false));
 }
 
 // The arrays that enclose the one being filtered. A mark on the arrays themselves would also be seen by a callback that
@@ -58,7 +58,7 @@ struct enclosing {
 void kiv_filter_apply_recursive(vval* value, int64_t id, int64_t flags, vval* options, const enclosing* outer) {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_ERROR, "Nesting level too deep - recursive dependency?");
     const enclosing here{value->arr, outer};
-    vval filtered = made(&vval::set_new_array, vorn_array_dup(value->arr));
+    vval filtered = vorn_array_value(vorn_array_dup(value->arr));
     for (vorn_hash_bucket& bucket : vorn_each(filtered.arr)) {
         vval* element = &bucket.val;
         const vval* content = vval_deref(element);

@@ -244,7 +244,7 @@ bool kiv_filter_boolean(vval* value, int64_t, vval*) {
     string_view text = trimmed(value);
     for (auto [word, truth] : words)
         if (vorn_equals_ci(text, word)) {
-            vorn_store(value, made(&vval::set_bool, truth));
+            vorn_store(value, vorn_bool_value(truth));
             return true;
         }
     return false;

@@ -54,7 +54,7 @@ void make_error_object(vval* cell) {
 void fn_libxml_set_streams_context(vorn_execute_data* frame, vval*) {
     vorn_resource* given;
     if (!read_args(frame, given)) return;
-    vval context = made(&vval::set_resource, given);
+    vval context = vorn_resource_value(given);
     vval_hold(&context);
     vval_replace(&kiv_libxml_globals.stream_context, &context);
 }

@@ -111,7 +111,7 @@ void* kiv_libxml_register_export(vorn_class_entry* ce, kiv_libxml_export_node ex
     const vorn_module_entry* module = ce->type == VORN_USER_CLASS ? nullptr : ce->info.internal.module;
     auto* record = static_cast<exported_class*>(pemalloc(sizeof(exported_class), true));
     *record = {export_node, !module || module->type == MODULE_TEMPORARY};
-    vval entry = made(&vval::set_ptr, record);
+    vval entry = vorn_ptr_value(record);
     vorn_hash_str_update(&kiv_libxml_exports, vorn_view(ce->name), &entry);
     return record;
 }

@@ -164,7 +164,7 @@ vorn_string* kiv_openssl_cipher_update(const cipher_run& run, string_view data) 
 bool hand_out_tag(const cipher_run& run, vval* variable) {
     if (!run.mode.is_aead) {
         if (!variable) return true;
-        vval nothing = made(&vval::set_null);
+        vval nothing = vorn_null_value();
         vval_replace(variable, &nothing);
         kiv_warn("The authenticated tag cannot be provided for cipher that doesn not support AEAD");
         return true;
@@ -284,7 +284,7 @@ void fn_random_pseudo_bytes(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, length, OPTIONAL, by_ref(strong))) return;
     return_value->set_false();
     auto fill = [](unsigned char* bytes, int count) { return RAND_bytes(bytes, count) > 0; };
-    vval is_strong = made(&vval::set_bool, length > 0 && length <= INT_MAX && return_bytes(return_value, length, fill));
+    vval is_strong = vorn_bool_value(length > 0 && length <= INT_MAX && return_bytes(return_value, length, fill));
     if (strong) vval_replace(strong, &is_strong);
 }
 

@@ -351,7 +351,7 @@ bool kiv_openssl::fits_int(std::string_view bytes, const char* name) {
 }
 
 void kiv_openssl::assign(vval* variable, std::string_view bytes) {
-    vval value = made(&vval::set_string, vorn_string_init(bytes));
+    vval value = vorn_text_value(bytes);
     vval_replace(variable, &value);
 }
 

@@ -208,7 +208,7 @@ bool has_shaken_hands(kiv_stream* stream) {
 void report_renegotiation(kiv_stream* stream, kiv_tls_reneg_bucket* bucket) {
     const vval* option = kiv_tls_options_of(stream).find("reneg_limit_callback");
     if (!option) return kiv_warn("SSL: client-initiated handshake rate limit exceeded by peer");
-    vval callback = hold(option), argument = made(&vval::set_resource, stream->res), answer{};
+    vval callback = hold(option), argument = vorn_resource_value(stream->res), answer{};
     const uint32_t was_guarded = stream->flags & STREAM_FLAG_NO_FCLOSE;
     stream->flags |= STREAM_FLAG_NO_FCLOSE;
     if (_call_user_function_ex(nullptr, &callback, &answer, 1, &argument, false) != SUCCESS)

@@ -71,7 +71,7 @@ bool pcre_matches::next() {
 }
 
 vval pcre_text_at(const vval& text, int64_t offset) {
-    vval pair, number = made(&vval::set_long, offset);
+    vval pair, number = vorn_long_value(offset);
     array_init(&pair, 2);
     vorn_hash_next_index_insert_new(pair.arr, const_cast<vval*>(&text));
     vorn_hash_next_index_insert_new(pair.arr, &number);
@@ -108,7 +108,7 @@ void pcre_add_groups(vorn_array* to, const pcre_matches& match, vorn_string* con
         append(to, names ? names[i] : nullptr, &value);
     }
     if (const char* mark = match.mark()) {
-        vval text = made(&vval::set_string, vorn_string_init(std::string_view{mark}));
+        vval text = vorn_text_value(std::string_view{mark});
         vorn_hash_str_update(to, "MARK", &text);
     }
 }

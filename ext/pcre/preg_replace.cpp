@@ -109,7 +109,7 @@ struct replacement {
     void report(vval* count_variable) const {
         if (error) pcre_globals.error_code = error;
         if (!count_variable) return;
-        vval number = made(&vval::set_long, count);
+        vval number = vorn_long_value(count);
         vval_replace(count_variable, &number);
     }
 };
@@ -160,7 +160,7 @@ vval replace_in_subjects(vval* patterns, vval* subject, replacement* r, bool onl
         int64_t before = r->count;
         vorn_string* text = replace_in_subject(patterns, one, r);
         if (text && only_changed && r->count == before) vorn_string_release(std::exchange(text, nullptr));
-        return text ? made(&vval::set_string, text) : made(&vval::set_null);
+        return text ? vorn_string_value(text) : vorn_null_value();
     };
     if (!subject->is_array()) return replace_in(subject);
     vval results;
@@ -220,13 +220,13 @@ struct held_callable {
 bool replace_by(const pcre_element& element, vval* subject, replacement* r) {
     if (!element.key) {
         kiv_warn("Delimiter must not be alphanumeric or backslash");
-        vval none = made(&vval::set_null);
+        vval none = vorn_null_value();
         vval_replace(subject, &none);
         return false;
     }
     held_callable callback(&element.value);
     if (callback.is_callable) {
-        vval pattern = made(&vval::set_string, element.key);
+        vval pattern = vorn_string_value(element.key);
         r->callback = &callback.call;
         vval result = replace_in_subjects(&pattern, subject, r);
         vval_replace(subject, &result);
@@ -289,7 +289,7 @@ void fn_preg_replace_callback_array(vorn_execute_data* frame, vval* return_value
     int64_t limit = -1;
     if (!read_args(frame, callbacks, subject, OPTIONAL, limit, by_ref(count))) return;
     replacement r{nullptr, nullptr, limit};
-    vval result = made(&vval::set_null);
+    vval result = vorn_null_value();
     if (callbacks->count) vval_copy(&result, subject);
     pcre_each_element(callbacks, [&](pcre_element& element) { return replace_by(element, &result, &r); });
     vval_move(return_value, &result);

@@ -17,7 +17,7 @@ struct pieces {
         if (start == end && flags & PREG_SPLIT_NO_EMPTY) return false;
         vorn_string* text = end - start == subject->len ? vorn_string_copy(subject)
                                                         : vorn_string_init_fast(subject->bytes + start, end - start);
-        vval piece = made(&vval::set_string, text);
+        vval piece = vorn_string_value(text);
         if (flags & PREG_SPLIT_OFFSET_CAPTURE) piece = pcre_text_at(piece, offset);
         vorn_hash_append(list, piece);
         return true;

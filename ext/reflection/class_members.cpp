@@ -13,7 +13,7 @@ bool is_invoke_of_closure(const vorn_class_entry* ce, std::string_view name) {
 
 // Reflects __invoke of the closure or, where there is none, that of an empty one, which has no parameters to borrow.
 void reflect_invoke(vorn_object* closure, vval* result) {
-    vval empty = made(&vval::set_null);
+    vval empty = vorn_null_value();
     if (!closure && object_init_ex(&empty, vorn_ce_closure) != SUCCESS) return result->set_null();
     vorn_function* invoke = vorn_get_closure_invoke_method(closure ? closure : empty.obj);
     make_reflection_method(vorn_ce_closure, invoke, closure, result);
@@ -128,7 +128,7 @@ void fn_has_property(vorn_execute_data* frame, vval* return_value) {
     vorn_object* held = record_of(frame)->held();
     if (!held || !held->handlers->has_property) return return_value->set_false();
     constexpr int exists = 2;
-    vval object = made(&vval::set_object, held), member = made(&vval::set_string, name);
+    vval object = vorn_object_value(held), member = vorn_string_value(name);
     return_value->set_bool(held->handlers->has_property(&object, &member, exists, nullptr));
 }
 

@@ -201,7 +201,7 @@ template <class Arguments> void instantiate(vorn_class_entry* ce, Arguments argu
         return;
     }
     if (constructor->has(VORN_FN_PUBLIC)) {
-        vval ignored = made(&vval::set_null);
+        vval ignored = vorn_null_value();
         bool entered = call_reflected({constructor, nullptr, object->ce, object}, arguments, &ignored);
         vval_release(&ignored);
         if (executor_globals.exception) object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
@@ -223,7 +223,7 @@ void fn_new_instance(vorn_execute_data* frame, vval* return_value) {
 
 void fn_new_instance_args(vorn_execute_data* frame, vval* return_value) {
     auto* ce = fetch_target<vorn_class_entry>(frame);
-    vorn_array* arguments = made(&vval::set_empty_array).arr;
+    vorn_array* arguments = vorn_empty_array_value().arr;
     if (ce && read_args(frame, OPTIONAL, arguments)) instantiate(ce, arguments, arguments->count, return_value);
 }
 
@@ -246,7 +246,7 @@ extern "C" void vorn_reflection_class_factory(vorn_class_entry* ce, vval* result
 }
 
 void add_class(vval* array, vorn_string* name, vorn_class_entry* ce, bool as_object) {
-    if (!as_object) return vorn_hash_append(array->arr, made(&vval::set_string, vorn_string_copy(name)));
+    if (!as_object) return vorn_hash_append(array->arr, vorn_string_value(vorn_string_copy(name)));
     vval reflection;
     vorn_reflection_class_factory(ce, &reflection);
     vorn_hash_update(array->arr, name, &reflection);

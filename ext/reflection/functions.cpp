@@ -47,7 +47,7 @@ bool call_reflected(vorn_fcall_info_cache callee, std::span<vval> arguments, vva
 
 bool call_reflected(vorn_fcall_info_cache callee, vorn_array* arguments, vval* result) {
     vorn_fcall_info vector{};
-    vval array = made(&vval::set_array, arguments);
+    vval array = vorn_array_value(arguments);
     vorn_fcall_info_args(&vector, &array);
     bool entered = call_reflected(callee, {vector.params, vector.param_count}, result);
     vorn_fcall_info_args_clear(&vector, true);
@@ -243,7 +243,7 @@ void fn_construct_method(vorn_execute_data* frame, vval*) {
     if (!read_args_or_throw(frame, name)) return;
     size_t colons = name.find("::");
     if (colons == std::string_view::npos) return throw_reflection("Invalid method name %s", name.data());
-    vval class_name = made(&vval::set_string, vorn_string_init(name.substr(0, colons)));
+    vval class_name = vorn_text_value(name.substr(0, colons));
     construct_method(record_of(frame), &class_name, name.substr(colons + 2));
     vval_release(&class_name);
 }
@@ -294,7 +294,7 @@ void fn_get_method_closure(vorn_execute_data* frame, vval* return_value) {
         return vorn_create_fake_closure(return_value, method, declaring, declaring, nullptr);
     vorn_object* object;
     if (!read_args(frame, object) || !check_receiver(method, object)) return;
-    vval bound = made(&vval::set_object, object);
+    vval bound = vorn_object_value(object);
     if (method->has(VORN_FN_TRAMPOLINE)) vval_copy(return_value, &bound); // __invoke of a closure is the closure
     else vorn_create_fake_closure(return_value, method, declaring, object->ce, &bound);
 }

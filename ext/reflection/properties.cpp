@@ -9,7 +9,7 @@ constexpr uint32_t ANY_PUBLIC = VORN_FN_PUBLIC | VORN_FN_IMPLICIT_PUBLIC;
 
 vorn_array* property_table(vorn_object* object) {
     if (!object || !object->handlers->get_properties) return nullptr;
-    vval cell = made(&vval::set_object, object);
+    vval cell = vorn_object_value(object);
     return object->handlers->get_properties(&cell);
 }
 
@@ -66,7 +66,7 @@ void fn_get_property_value(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, owner)) return;
     if (!instanceof_function(owner->ce, property->info.ce))
         return throw_reflection("Given object is not an instance of the class this property was declared in");
-    vval object = made(&vval::set_object, owner), computed = made(&vval::set_undef);
+    vval object = vorn_object_value(owner), computed = vval{};
     vval* value = vorn_read_property_ex(property->ce, &object, property->name, false, &computed);
     if (!value->is_undef()) vval_copy_deref(return_value, value);
     if (value == &computed) vval_release(&computed);
@@ -84,7 +84,7 @@ void fn_set_property_value(vorn_execute_data* frame, vval*) {
     }
     vorn_object* owner;
     if (!read_args(frame, owner, value)) return;
-    vval object = made(&vval::set_object, owner);
+    vval object = vorn_object_value(owner);
     vorn_update_property_ex(property->ce, &object, property->name, value);
 }
 
@@ -184,8 +184,7 @@ vorn_array* public_property_names(vorn_object* object) {
     vorn_array *names = vorn_new_array(), *table = property_table(object);
     if (!table) return names;
     for (vorn_hash_bucket& entry : vorn_each(table))
-        if (entry.key && entry.key->bytes[0])
-            vorn_hash_append(names, made(&vval::set_string, vorn_string_copy(entry.key)));
+        if (entry.key && entry.key->bytes[0]) vorn_hash_append(names, vorn_string_value(vorn_string_copy(entry.key)));
     return names;
 }
 

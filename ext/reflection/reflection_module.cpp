@@ -51,8 +51,8 @@ void fn_export_reflector(vorn_execute_data* frame, vval* return_value) {
     vorn_object* reflector;
     bool returns = false;
     if (!read_args(frame, of_class(reflector, reflector_ptr), OPTIONAL, returns)) return;
-    vval object = made(&vval::set_object, reflector), text;
-    vval method = made(&vval::set_string, vorn_string_init(std::string_view("__toString")));
+    vval object = vorn_object_value(reflector), text;
+    vval method = vorn_text_value(std::string_view("__toString"));
     int called = _call_user_function_ex(&object, &method, &text, 0, nullptr, true);
     vval_release(&method);
     if (called != SUCCESS) return throw_reflection("Invocation of method __toString() failed");

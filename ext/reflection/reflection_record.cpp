@@ -34,8 +34,8 @@ void release_subject(reflection_subject& subject) {
 }
 
 void write_text(vorn_object* object, vorn_known_string property, vorn_string* text) {
-    vval self = made(&vval::set_object, object), name = made(&vval::set_string, vorn_known(property));
-    vval value = text ? made(&vval::set_string, text) : made(&vval::set_null);
+    vval self = vorn_object_value(object), name = vorn_string_value(vorn_known(property));
+    vval value = text ? vorn_string_value(text) : vorn_null_value();
     vorn_std_write_property(&self, &name, &value, nullptr);
 }
 
@@ -174,8 +174,8 @@ void reflection_export(vorn_execute_data* frame, vval* return_value, vorn_class_
         vval_release(&result);
     }
     if (constructed && !executor_globals.exception) {
-        vval callable = made(&vval::set_string, vorn_string_init(std::string_view("reflection::export")));
-        vval arguments[] = {reflector, made(&vval::set_bool, returns)};
+        vval callable = vorn_text_value(std::string_view("reflection::export"));
+        vval arguments[] = {reflector, vorn_bool_value(returns)};
         if (_call_user_function_ex(nullptr, &callable, &result, 2, arguments, true) != SUCCESS &&
             !executor_globals.exception)
             throw_reflection("Could not execute reflection::export()");

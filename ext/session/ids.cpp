@@ -74,7 +74,7 @@ void define_sid() {
         smart_str_append(&text, '=');
         smart_str_append(&text, ks_globals.id->bytes);
     }
-    const vval value = made(&vval::set_string, smart_str_extract(&text));
+    const vval value = vorn_string_value(smart_str_extract(&text));
     vval_replace(constant, &value);
 }
 

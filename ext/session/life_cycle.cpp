@@ -103,7 +103,7 @@ bool write_session() {
 }
 
 void empty_variables() {
-    const vval empty = made(&vval::set_empty_array);
+    const vval empty = vorn_empty_array_value();
     if (vval* variables = ks_session_variables()) vval_replace(variables, &empty);
 }
 

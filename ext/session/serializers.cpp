@@ -53,7 +53,7 @@ vval* take_value(string_view* text, kiv_unserialize_data** state) {
 vorn_string* encode_whole() { return encode_with(kiv_var_serialize); }
 
 int decode_whole(const char* bytes, size_t length) {
-    vval array = made(&vval::set_empty_array);
+    vval array = vorn_empty_array_value();
     if (string_view text{bytes, length}; !text.empty()) {
         kiv_unserialize_data* state = kiv_var_unserialize_init();
         vval* value = take_value(&text, &state);
@@ -144,7 +144,7 @@ template <class Names> int decode_each(const char* bytes, size_t length) {
     string_view text{bytes, length}, name;
     name_outcome outcome;
     while ((outcome = Names::take(&text, &name)) == NAME_TAKEN) {
-        vval place = made(&vval::set_ptr, take_value(&text, &state));
+        vval place = vorn_ptr_value(take_value(&text, &state));
         if (!place.ptr) break;
         vorn_hash_str_update(&decoded, name, &place);
     }
@@ -200,7 +200,7 @@ void ks_drop_session_array() {
 
 void ks_reset_session_array() {
     ks_drop_session_array();
-    ks_bind_session_array(made(&vval::set_empty_array));
+    ks_bind_session_array(vorn_empty_array_value());
 }
 
 vorn_string* ks_encode_vars() {

@@ -19,8 +19,7 @@ kiv_session_globals& g = ks_globals;
 
 bool has_callable(ks_user_callable which) { return !g.user_callables[which].is_undef(); }
 
-vval held(vorn_string* text) { return made(&vval::set_string, vorn_string_copy(text)); }
-vval copied(string_view text) { return made(&vval::set_string, vorn_string_init_fast(text)); }
+vval held(vorn_string* text) { return vorn_string_value(vorn_string_copy(text)); }
 
 // Takes the arguments over. The caller owns the result, which is undefined when nothing was called.
 vval ks_call_user_handler(ks_user_callable which, std::same_as<vval> auto... values) {
@@ -71,7 +70,7 @@ int open_user(void**, const char* save_path, const char* session_name) {
         return FAILURE;
     }
     return ending_session_on_fatal_error([=] {
-        const vval answer = ks_call_user_handler(KS_OPEN, copied(save_path), copied(session_name));
+        const vval answer = ks_call_user_handler(KS_OPEN, vorn_text_value(save_path), vorn_text_value(session_name));
         g.user_handler_open = true;
         return outcome_of(answer);
     });
@@ -99,7 +98,7 @@ int write_user(void**, vorn_string* id, vorn_string* text, int64_t) {
 int destroy_user(void**, vorn_string* id) { return outcome_of(ks_call_user_handler(KS_DESTROY, held(id))); }
 
 int64_t collect_user(void**, int64_t max_lifetime, int64_t* removed) {
-    vval answer = ks_call_user_handler(KS_GC, made(&vval::set_long, max_lifetime));
+    vval answer = ks_call_user_handler(KS_GC, vorn_long_value(max_lifetime));
     *removed = answer.is_long() ? answer.num : answer.is_true() ? 1 : -1;
     vval_release(&answer);
     return *removed;
@@ -129,7 +128,7 @@ constexpr string_view shutdown_name = "session_shutdown";
 
 kiv_shutdown_function_entry shutdown_call(string_view function) {
     auto* callable = emalloc<vval>();
-    *callable = copied(function);
+    *callable = vorn_text_value(function);
     return {callable, 1};
 }
 
@@ -155,10 +154,10 @@ void set_handler_object(vorn_execute_data* frame, vval* return_value) {
     for (int which = 0; which < KS_USER_CALLABLE_COUNT; ++which) {
         if (!vorn_hash_str_find(&object->ce->function_table, methods[which])) continue;
         array_init(&callables[which]);
-        vval self = made(&vval::set_object, object);
+        vval self = vorn_object_value(object);
         vval_hold(&self);
         vorn_hash_append(callables[which].arr, self);
-        vorn_hash_append(callables[which].arr, copied(methods[which]));
+        vorn_hash_append(callables[which].arr, vorn_text_value(methods[which]));
     }
     // The session is written while the handler's object, and those that it uses, have not been destructed yet.
     if (writes_at_shutdown) {

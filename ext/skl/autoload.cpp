@@ -91,7 +91,7 @@ void add_entry(std::string_view key, const vorn_fcall_info_cache& loader, const 
     if (loader.object) entry->bound_object.set_object(loader.object);
     vval_hold(&entry->bound_object);
     if (callable && callable->is_object()) vval_copy(&entry->closure, callable);
-    vval cell = made(&vval::set_ptr, entry);
+    vval cell = vorn_ptr_value(entry);
     vorn_hash_str_add_new(table, key.data(), key.size(), &cell);
     if (prepend) {
         std::rotate(table->data, table->data + table->used - 1, table->data + table->used);
@@ -161,7 +161,7 @@ vval describe_loader(const vorn_hash_bucket& bucket) {
     if (!entry.closure.is_undef()) {
         vval_copy(&result, &entry.closure);
     } else if (entry.function->common.scope) {
-        vval owner = entry.bound_object.is_undef() ? made(&vval::set_string, entry.ce->name) : entry.bound_object;
+        vval owner = entry.bound_object.is_undef() ? vorn_string_value(entry.ce->name) : entry.bound_object;
         array_init(&result);
         vval_hold(&owner);
         vorn_hash_append(result.arr, owner);
@@ -212,7 +212,7 @@ bool include_class_file(vorn_string* name) {
     vorn_op_array* code = vorn_compile_file(&file, INCLUDE_REQUIRE);
     vorn_destroy_file_handle(&file);
     if (!code) return false;
-    vval result = made(&vval::set_undef);
+    vval result = vval{};
     vorn_execute(code, &result);
     destroy_op_array(code);
     _efree(code);

@@ -28,7 +28,7 @@ inline bool skl_take_truth(vval owned) {
 
 // The offset of an element as an argument of a subclass's method; it stays the caller's. Null stands for none.
 inline vval skl_offset_argument(const vval* offset) {
-    return offset && !offset->is_undef() ? *vval_deref(offset) : made(&vval::set_null);
+    return offset && !offset->is_undef() ? *vval_deref(offset) : vorn_null_value();
 }
 
 // Calls a method as the class has it, by default the object's own. The caller owns the result, which is no reference.

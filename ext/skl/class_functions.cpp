@@ -43,7 +43,7 @@ void add_classes(vorn_array* list, std::span<vorn_class_entry*> classes, uint32_
 } // namespace
 
 void skl_list_add_class(vorn_array* list, const vorn_class_entry* ce) {
-    vval name = made(&vval::set_string, ce->name);
+    vval name = vorn_string_value(ce->name);
     if (vorn_hash_add(list, ce->name, &name)) vval_hold(&name);
 }
 
@@ -75,7 +75,7 @@ vorn_string* kiv_skl_object_hash(vval* object) {
 void fn_skl_object_hash(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, object)) return;
-    vval value = made(&vval::set_object, object);
+    vval value = vorn_object_value(object);
     return_value->set_new_string(kiv_skl_object_hash(&value));
 }
 

@@ -39,7 +39,7 @@ bool skl_new_with_arguments(vval* object, vorn_class_entry* ce, std::span<vval> 
     if (ce->constructor) vorn_override{ce->constructor}.call(object->obj, nullptr, arguments);
     if (!executor_globals.exception) return true;
     object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED; // as after `new`, since it never was whole
-    vval null = made(&vval::set_null);
+    vval null = vorn_null_value();
     vval_replace(object, &null);
     return false;
 }

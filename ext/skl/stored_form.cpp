@@ -3,7 +3,7 @@
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/vm/vorn_globals.h"
 
-void skl_form_writer::integer(int64_t number) { value(made(&vval::set_long, number)); }
+void skl_form_writer::integer(int64_t number) { value(vorn_long_value(number)); }
 
 void skl_form_writer::value(const vval& value) {
     vval held;
@@ -15,7 +15,7 @@ void skl_form_writer::value(const vval& value) {
 void skl_form_writer::members(vorn_object* object) {
     mark("m:");
     rebuild_object_properties(object);
-    vval properties = made(&vval::set_new_array, vorn_array_dup(object->properties));
+    vval properties = vorn_array_value(vorn_array_dup(object->properties));
     value(properties);
     vval_release(&properties);
 }

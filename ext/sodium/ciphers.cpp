@@ -219,7 +219,7 @@ void fn_pull(vorn_execute_data* frame, vval* return_value) {
                                                           bytes_of(data), data->len);
     };
     if (state && return_opened(return_value, text, stream_added_bytes, pull))
-        sodium_return_pair(return_value, *return_value, made(&vval::set_long, tag));
+        sodium_return_pair(return_value, *return_value, vorn_long_value(tag));
 }
 
 void fn_rekey(vorn_execute_data* frame, vval*) {

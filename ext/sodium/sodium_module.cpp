@@ -149,10 +149,10 @@ void kiv_sodium_start_library() {
 void kiv_sodium_scrub_trace(vorn_object* exception) {
     vval* trace = throwable_value(exception, THROWABLE_TRACE);
     if (!trace->is_array()) return;
-    vval scrubbed = made(&vval::set_new_array, vorn_array_dup(trace->arr));
+    vval scrubbed = vorn_array_value(vorn_array_dup(trace->arr));
     for (vorn_hash_bucket& call : vorn_each(scrubbed.arr)) {
         if (!call.val.is_array() || !vorn_hash_str_find(call.val.arr, "args")) continue;
-        vval none = made(&vval::set_empty_array);
+        vval none = vorn_empty_array_value();
         vval_separate(&call.val);
         vorn_hash_str_update(call.val.arr, "args", &none);
     }
@@ -189,7 +189,7 @@ void sodium_return_pair(vval* return_value, vval first, vval second) {
 vorn_string* kiv_sodium_separate_string(vval* variable, const char* message) {
     if (!sodium_require(variable->is_string(), message)) return nullptr;
     if (!variable->is_counted() || variable->str->gc.refcount > 1) {
-        vval copy = made(&vval::set_new_string, vorn_string_init(vorn_view(variable->str)));
+        vval copy = vorn_text_value(vorn_view(variable->str));
         vval_replace(variable, &copy);
     }
     vorn_string_forget_hash(variable->str);

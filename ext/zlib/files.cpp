@@ -154,7 +154,7 @@ template <auto read> void fn_read_file(vorn_execute_data* frame, vval* return_va
     kiv_stream* stream = open_file(path, "rb", use_include_path, return_value);
     if (!stream) return;
     read(stream, return_value);
-    const vval failure = made(&vval::set_false);
+    const vval failure = vorn_bool_value(false);
     if (stream->flags & STREAM_FLAG_READ_FAILED) vval_replace(return_value, &failure);
     kiv_stream_close(stream);
 }

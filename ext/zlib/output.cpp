@@ -241,7 +241,7 @@ void kiv_zlib_output_compression_start() {
     if (kiv_output_handler_start(handler) != SUCCESS) return kiv_output_handler_free(&handler);
     const char* first = zlib_globals.output_handler;
     if (!first || !*first) return;
-    vval callable = made(&vval::set_new_string, vorn_string_init(string_view(first)));
+    vval callable = vorn_text_value(string_view(first));
     kiv_output_start_user(&callable, chunk_size, KIV_OUTPUT_HANDLER_STDFLAGS);
     vval_release(&callable);
 }

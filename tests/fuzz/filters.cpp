@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
     auto flags = static_cast<int64_t>(vorn_hash_func(data, size) & 0xFCFFFF);
     for (const filter_table_entry& filter : filter_table) {
         if (filter.id == FILTER_CALLBACK || filter.id == FILTER_VALIDATE_REGEXP) continue; // they need options
-        vval value = made(&vval::set_new_string, vorn_string_init(data, size));
+        vval value = vorn_text_value({data, size});
         kiv_filter_apply_value(&value, filter.id, flags, nullptr);
         bool must_be_free_of_tags = filter.id == FILTER_SANITIZE_STRING || filter.id == FILTER_SANITIZE_SPECIAL_CHARS;
         if (must_be_free_of_tags && value.is_string() && std::memchr(value.str->bytes, '<', value.str->len))

@@ -35,7 +35,7 @@ struct guestbook {
     bool is_built() const { return guests.is_array(); }
     void debug_info(vorn_debug_view& view) {
         int64_t count = is_built() ? guests.arr->count : 0;
-        view.add_private(guestbook_class, "guests", made(&vval::set_long, count));
+        view.add_private(guestbook_class, "guests", vorn_long_value(count));
     }
     vorn_object std;
 };
@@ -53,7 +53,7 @@ namespace {
 
 void fn_construct(vorn_execute_data* frame, vval*) {
     if (!read_args_or_throw(frame)) return;
-    vval nobody = made(&vval::set_empty_array);
+    vval nobody = vorn_empty_array_value();
     vval_replace(&vorn_unchecked_this<guestbook>(frame)->guests, &nobody);
 }
 

@@ -111,7 +111,7 @@ void arrange_like(vorn_array* table, const vorn_array* model) {
 void skl_array_call_sort(vorn_execute_data* frame, vval* return_value, const vval* argument) {
     skl_array_record& owner = vorn_this<skl_array_record>(frame)->owner();
     bool is_replaced = owner.storage.is_array() && owner.storage.arr != &executor_globals.symbol_table;
-    vval name = made(&vval::set_string, frame->func->common.name), arguments[2];
+    vval name = vorn_string_value(frame->func->common.name), arguments[2];
     if (is_replaced) vval_copy(&arguments[0], &owner.storage);
     else arguments[0].set_new_array(skl_array_copy_elements(owner));
     vval* sorted = &vval_make_reference(&arguments[0])->val;
@@ -171,7 +171,7 @@ bool read_form(skl_form_reader& form, skl_array_record& self) {
     if (!form.mark("x:") || !form.integer(&flags)) return false;
     if (flags & ARRAY_STORAGE_SELF) {
         set_public_flags(self, flags);
-        skl_array_replace_storage(self, made(&vval::set_undef));
+        skl_array_replace_storage(self, vval{});
         return form.members(&self.std);
     }
     if (std::string_view("aOCr").find(form.peek()) == std::string_view::npos) return false;
@@ -202,7 +202,7 @@ void fn_get_iterator(vorn_execute_data* frame, vval* return_value) {
         return kiv_error_docref0(nullptr, E_COMPILE_ERROR,
                                  "Internal compiler error, Class is not child of ArrayObject or ArrayIterator");
     if (skl_instantiate(self->iterator_class, return_value) != SUCCESS) return;
-    vval storage = made(&vval::set_object, &self->std);
+    vval storage = vorn_object_value(&self->std);
     if (skl_array_record* iterator = skl_as_array_object(return_value->obj)) // not so where the class is disabled
         skl_array_set_storage(*iterator, &storage, 0, true);
 }
@@ -284,7 +284,7 @@ void fn_get_children(vorn_execute_data* frame, vval* return_value) {
     const vval* value = current_value(*self);
     if (!value || (value->is_object() && self->flags & CHILD_ARRAYS_ONLY)) return;
     if (value->is_object() && instanceof_function(value->obj->ce, self->std.ce)) return vval_copy(return_value, value);
-    vval arguments[] = {*value, made(&vval::set_long, self->flags)};
+    vval arguments[] = {*value, vorn_long_value(self->flags)};
     vval_hold(value);
     skl_new_with_arguments(return_value, self->std.ce, arguments);
     vval_release(&arguments[0]);

@@ -36,7 +36,7 @@ vval* find_element(const vorn_array* table, vorn_hash_key key) {
 
 vval* find_or_add_element(skl_array_record& self, vorn_hash_key key) {
     vorn_array* table = skl_array_writable_table(self);
-    vval *cell = find_entry(table, key), null = made(&vval::set_null);
+    vval *cell = find_entry(table, key), null = vorn_null_value();
     if (!cell) return key.key ? vorn_hash_add_new(table, key.key, &null) : vorn_hash_index_add_new(table, key.h, &null);
     cell = vval_follow(cell);
     if (cell->is_undef()) cell->set_null();
@@ -107,7 +107,7 @@ void on_element_or_property(vval* object, vval* name, void** cache_slot, OnEleme
         if (cache_slot && reinterpret_cast<intptr_t>(cache_slot[1]) <= 0) cache_slot[0] = nullptr;
         return;
     }
-    vval offset = made(&vval::set_string, vval_get_string(name));
+    vval offset = vorn_string_value(vval_get_string(name));
     on_element(&offset);
     vval_release(&offset);
 }
@@ -183,7 +183,7 @@ int compare_objects(vval* a, vval* b) {
 
 vval* skl_array_read_element(skl_array_record& self, vval* offset, int mode, vval* result, skl_overrides overrides) {
     if (overrides == skl_overrides::on && (self.offset_get_override || self.offset_exists_override)) {
-        vval null = made(&vval::set_null);
+        vval null = vorn_null_value();
         if (mode == FETCH_IS && !skl_array_has_element(self, offset ? offset : &null, ELEMENT_IS_SET, overrides))
             return &executor_globals.null_value;
         if (self.offset_get_override) {

@@ -28,7 +28,7 @@ void store(skl_array_record& self, vval storage, uint32_t kind) {
 void link(skl_array_record& self, skl_array_record& other) {
     other.was_linked_to = true;
     ++other.std.gc.refcount;
-    store(self, made(&vval::set_object, &other.std), ARRAY_STORAGE_OTHER);
+    store(self, vorn_object_value(&other.std), ARRAY_STORAGE_OTHER);
 }
 
 } // namespace
@@ -57,16 +57,16 @@ void skl_array_record::init() {
     }
 }
 
-void skl_array_record::release() { skl_array_replace_storage(*this, made(&vval::set_undef)); }
+void skl_array_record::release() { skl_array_replace_storage(*this, vval{}); }
 
 // The clone of an iterator walks the same elements; that of an ArrayObject has its own.
 void skl_array_record::copy_from(const skl_array_record& other) {
     auto& original = const_cast<skl_array_record&>(other); // its table of properties may have to be built
     flags |= original.flags & ARRAY_PUBLIC_FLAGS;
     iterator_class = original.iterator_class;
-    if (original.flags & ARRAY_STORAGE_SELF) skl_array_replace_storage(*this, made(&vval::set_undef));
+    if (original.flags & ARRAY_STORAGE_SELF) skl_array_replace_storage(*this, vval{});
     else if (std.handlers == &skl_array_iterator_handlers) link(*this, original);
-    else skl_array_replace_storage(*this, made(&vval::set_new_array, skl_array_copy_elements(original)));
+    else skl_array_replace_storage(*this, vorn_array_value(skl_array_copy_elements(original)));
 }
 
 void skl_array_record::debug_info(vorn_debug_view& view) {
@@ -124,11 +124,11 @@ bool skl_array_set_storage(skl_array_record& self, const vval* value, uint32_t f
     }
     self.flags |= (other && take_flags ? other->flags : flags) & ARRAY_PUBLIC_FLAGS;
     if (other == &self) {
-        skl_array_replace_storage(self, made(&vval::set_undef));
+        skl_array_replace_storage(self, vval{});
     } else if (other) {
         link(self, *other);
     } else if (value->is_array() && (value->arr->gc.refcount > 1 || value->arr->is_immutable())) {
-        skl_array_replace_storage(self, made(&vval::set_new_array, vorn_array_dup(value->arr)));
+        skl_array_replace_storage(self, vorn_array_value(vorn_array_dup(value->arr)));
     } else {
         vval_hold(value);
         skl_array_replace_storage(self, *value);

@@ -176,7 +176,7 @@ void fn_seek(vorn_execute_data* frame, vval*) {
     int64_t position;
     if (!read_args(frame, this_record(self), position)) return;
     auto call = [self](std::string_view name) {
-        return skl_take_truth(skl_call_method(made(&vval::set_object, &self->std), name));
+        return skl_take_truth(skl_call_method(vorn_object_value(&self->std), name));
     };
     if (self->index > position) call("rewind");
     while (self->index < position && !executor_globals.exception) {
@@ -214,7 +214,7 @@ vorn_string* sub_pathname(skl_fs_object& self) { return skl_fs_join(skl_fs_view(
 void fn_get_children(vorn_execute_data* frame, vval* return_value) {
     skl_fs_object* self;
     if (!read_args(frame, this_record(self))) return;
-    vval arguments[] = {skl_fs_text(skl_fs_refresh_file_name(*self)), made(&vval::set_long, self->flags)};
+    vval arguments[] = {skl_fs_text(skl_fs_refresh_file_name(*self)), vorn_long_value(self->flags)};
     if (skl_new_with_arguments(return_value, self->std.ce, arguments)) {
         skl_fs_object& child = *vorn_native<skl_fs_object>(return_value->obj);
         skl_fs_store(child.sub_path, sub_pathname(*self));

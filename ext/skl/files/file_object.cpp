@@ -296,7 +296,7 @@ void fn_fputcsv(vorn_execute_data* frame, vval* return_value) {
     if (!stream) return;
     skl_csv_control csv = self->csv;
     if (!given.apply_to(&csv, return_value)) return;
-    vval list = made(&vval::set_array, fields);
+    vval list = vorn_array_value(fields);
     return_value->set_long(static_cast<int64_t>(kiv_fputcsv(stream, &list, csv.delimiter, csv.enclosure, csv.escape)));
 }
 
@@ -346,7 +346,7 @@ template <bool GivesLength> void fn_pass_on_line(vorn_execute_data* frame, vval*
     if (!file.stream) return;
     skl_fs_file_free_line(*file.self);
     ++file.self->current_line_num;
-    vval length = made(&vval::set_long, file.self->max_line_len ? static_cast<int64_t>(file.self->max_line_len) : 1024);
+    vval length = vorn_long_value(file.self->max_line_len ? static_cast<int64_t>(file.self->max_line_len) : 1024);
     skl_fs_file_call(frame, return_value, file, GivesLength ? &length : nullptr);
 }
 

@@ -100,12 +100,12 @@ void skl_fs_object::copy_from(const skl_fs_object& source) {
 }
 
 void skl_fs_object::debug_info(vorn_debug_view& view) {
-    auto text = [](std::string_view text) { return made(&vval::set_string, vorn_string_init_fast(text)); };
+    auto text = [](std::string_view text) { return vorn_text_value(text); };
     view.add_private(skl_ce_SklFileInfo, "pathName", skl_fs_text(skl_fs_pathname(*this)));
     if (file_name) view.add_private(skl_ce_SklFileInfo, "fileName", text(skl_fs_name_part(*this)));
     if (kind == SKL_FS_DIR) {
         view.add_private(skl_ce_DirectoryIterator, "glob",
-                         glob_stream_of(*this) ? skl_fs_text(path) : made(&vval::set_false));
+                         glob_stream_of(*this) ? skl_fs_text(path) : vorn_bool_value(false));
         view.add_private(skl_ce_RecursiveDirectoryIterator, "subPathName", skl_fs_text(sub_path));
     } else if (kind == SKL_FS_FILE) {
         view.add_private(skl_ce_SklFileObject, "openMode", skl_fs_text(open_mode));
@@ -200,7 +200,7 @@ void skl_fs_create_info(skl_fs_object& source, vorn_class_entry* ce, vval* resul
 }
 
 void skl_fs_create_info_for(vorn_string* name, vorn_class_entry* ce, vval* result) {
-    vval argument = made(&vval::set_string, name);
+    vval argument = vorn_string_value(name);
     if (!has_constructor_of(ce, skl_ce_SklFileInfo)) skl_new_with_arguments(result, ce, {&argument, 1});
     else if (skl_fs_object* info = new_object(ce, result)) skl_fs_set_file_name(*info, vorn_view(name));
 }
@@ -213,9 +213,8 @@ void skl_fs_create_file(skl_fs_object& source, vorn_execute_data* frame, vval* r
         vorn_resource* context = nullptr;
         if (!read_args(frame, OPTIONAL, mode, use_include_path, or_null(context))) return;
         if (!has_constructor_of(ce, skl_ce_SklFileObject)) {
-            vval arguments[] = {made(&vval::set_string, name), made(&vval::set_string, mode),
-                                made(&vval::set_bool, use_include_path),
-                                context ? made(&vval::set_resource, context) : made(&vval::set_null)};
+            vval arguments[] = {vorn_string_value(name), vorn_string_value(mode), vorn_bool_value(use_include_path),
+                                context ? vorn_resource_value(context) : vorn_null_value()};
             skl_new_with_arguments(result, ce, {arguments, 1 + std::max(frame->num_args(), 1u)});
         } else if (skl_fs_object* file = new_object(ce, result)) {
             file->path = skl_fs_copy(path);

@@ -73,9 +73,7 @@ inline void skl_fs_store(vorn_string*& field, vorn_string* text) {
 }
 inline vorn_string* skl_fs_copy(vorn_string* text) { return text ? vorn_string_copy(text) : nullptr; }
 inline std::string_view skl_fs_view(const vorn_string* text) { return text ? vorn_view(text) : ""; }
-inline vval skl_fs_text(vorn_string* text) {
-    return made(&vval::set_string, text ? skl_fs_copy(text) : vorn_empty_string);
-}
+inline vval skl_fs_text(vorn_string* text) { return vorn_string_value(text ? skl_fs_copy(text) : vorn_empty_string); }
 
 // These return a part of the path: all but one slash at its end, unless that is all there is; and what stands before
 // the last slash, which is nothing if there is none.

@@ -61,7 +61,7 @@ void fn_append(vorn_execute_data* frame, vval*) {
     if (!list || !read_args(frame, of_class(iterator, vorn_ce_iterator))) return;
 
     bool was_used_up = skl_step_valid(self->append_iterator) && !skl_dual_iterator_valid(*self);
-    vval element = made(&vval::set_object, iterator);
+    vval element = vorn_object_value(iterator);
     skl_array_append(*list, &element);
     if (executor_globals.exception) return;
     if (was_used_up) skl_step_forward(self->append_iterator);

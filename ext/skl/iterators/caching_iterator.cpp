@@ -34,7 +34,7 @@ template <class Change> void change_cache(skl_dual_iterator& self, Change change
 }
 
 void empty_cache(skl_dual_iterator& self) {
-    vval empty = made(&vval::set_empty_array);
+    vval empty = vorn_empty_array_value();
     vval_replace(&self.caching_cache, &empty);
 }
 
@@ -48,8 +48,7 @@ void remember_element(skl_dual_iterator& self) {
 // The children must be asked for now: once the script wants them, the inner iterator has moved on.
 void fetch_children(skl_dual_iterator& self) {
     if (!skl_take_truth(skl_call_method(self.inner, "haschildren"))) return;
-    vval arguments[] = {skl_call_method(self.inner, "getchildren"),
-                        made(&vval::set_long, self.caching_flags & PUBLIC_FLAGS)};
+    vval arguments[] = {skl_call_method(self.inner, "getchildren"), vorn_long_value(self.caching_flags & PUBLIC_FLAGS)};
     vval children;
     if (!arguments[0].is_undef() && skl_new_with_arguments(&children, skl_ce_RecursiveCachingIterator, arguments))
         vval_replace(&self.caching_children, &children);
@@ -69,7 +68,7 @@ void skl_caching_next(skl_dual_iterator& self) {
     }
     if (self.caching_flags & (TOSTRING_USE_INNER | CALL_TOSTRING)) {
         const vval& source = self.caching_flags & TOSTRING_USE_INNER ? self.inner : self.current_data;
-        vval text = made(&vval::set_string, skl_text_of(source));
+        vval text = vorn_string_value(skl_text_of(source));
         vval_replace(&self.caching_string, &text);
     }
     skl_step_forward(self.inner_iterator);

@@ -75,7 +75,7 @@ bool skl_dual_iterator_fetch(skl_dual_iterator& self, skl_valid_check check) {
     if (check == skl_valid_check::on && !skl_dual_iterator_valid(self)) return false;
     vval value = skl_step_current(self.inner_iterator);
     vval_replace(&self.current_data, &value);
-    vval key = skl_step_key(self.inner_iterator, made(&vval::set_long, self.position));
+    vval key = skl_step_key(self.inner_iterator, vorn_long_value(self.position));
     if (executor_globals.exception) vval_release(&key);
     else vval_replace(&self.current_key, &key);
     return !executor_globals.exception;
@@ -137,7 +137,7 @@ void fn_construct(vorn_execute_data* frame, vval*) {
     if (!ce) return;
     if (!instanceof_function(ce, vorn_ce_aggregate)) return skl_dual_iterator_set_inner(*self, object, ce);
 
-    vval inner = skl_call_method(made(&vval::set_object, object), "getiterator", ce);
+    vval inner = skl_call_method(vorn_object_value(object), "getiterator", ce);
     if (inner.is_object() && instanceof_function(inner.obj->ce, vorn_ce_traversable))
         skl_dual_iterator_set_inner(*self, inner.obj);
     else if (!executor_globals.exception)

@@ -21,7 +21,7 @@ namespace {
 // Moves on to the next element that is accepted. Those that aren't don't count as positions.
 void skl_filter_fetch(skl_dual_iterator& self) {
     while (skl_dual_iterator_fetch(self, skl_valid_check::on)) {
-        if (skl_take_truth(skl_call_method(made(&vval::set_object, &self.std), "accept"))) return;
+        if (skl_take_truth(skl_call_method(vorn_object_value(&self.std), "accept"))) return;
         if (executor_globals.exception) return;
         skl_step_forward(self.inner_iterator);
     }

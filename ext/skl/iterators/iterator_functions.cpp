@@ -20,7 +20,7 @@ int skl_iterator_apply(vval* object, skl_iterator_apply_func apply, void* user) 
 namespace {
 
 bool walk(vorn_object* object, skl_iterator_apply_func apply, void* user) {
-    vval cell = made(&vval::set_object, object);
+    vval cell = vorn_object_value(object);
     return skl_iterator_apply(&cell, apply, user) == SUCCESS;
 }
 
@@ -86,7 +86,7 @@ void fn_iterator_apply(vorn_execute_data* frame, vval* return_value) {
     vorn_array* arguments = nullptr;
     if (!read_args(frame, of_class(object, vorn_ce_traversable), apply.function, OPTIONAL, or_null(arguments))) return;
     if (arguments) {
-        vval list = made(&vval::set_array, arguments);
+        vval list = vorn_array_value(arguments);
         vorn_fcall_info_args(&apply.function.info, &list);
     }
     if (walk(object, skl_iterator_apply_call, &apply)) return_value->set_long(apply.count);

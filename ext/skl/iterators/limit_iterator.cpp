@@ -23,7 +23,7 @@ void skl_limit_seek(skl_dual_iterator& self, int64_t position) {
     }
     if (position != self.position && self.inner.is_object() &&
         instanceof_function(self.inner.obj->ce, skl_ce_SeekableIterator)) {
-        vval target = made(&vval::set_long, position);
+        vval target = vorn_long_value(position);
         vorn_call_method(&self.inner, self.inner.obj->ce, nullptr, "seek", nullptr, &target);
         if (executor_globals.exception) return;
         self.position = position;

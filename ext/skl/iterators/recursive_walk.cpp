@@ -140,7 +140,7 @@ struct recursive_cursor : vorn_native_cursor<skl_recursive_iterator> {
     }
 
     void key(vval* key) {
-        vval found = skl_step_key(record().deepest().iterator, made(&vval::set_long, static_cast<int64_t>(it.index)));
+        vval found = skl_step_key(record().deepest().iterator, vorn_long_value(static_cast<int64_t>(it.index)));
         vval_move(key, &found);
     }
 
@@ -187,7 +187,7 @@ void skl_recursive_iterator::list_cells(vorn_cell_list& cells) {
 
 vval skl_recursive_root(vorn_object* given) {
     if (!given) return {};
-    vval object = made(&vval::set_object, given);
+    vval object = vorn_object_value(given);
     return instanceof_function(given->ce, vorn_ce_aggregate) ? skl_call_method(object, "getiterator")
                                                              : skl_copy_of(object);
 }

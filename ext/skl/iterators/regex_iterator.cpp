@@ -27,7 +27,7 @@ bool matches(pcre_cache_entry* entry, const vorn_string* subject) {
 }
 
 bool take_groups(skl_dual_iterator& self, const vorn_string* subject) {
-    vval count, groups = made(&vval::set_null);
+    vval count, groups = vorn_null_value();
     kiv_pcre_match_impl(self.regex_entry, subject->bytes, subject->len, &count, &groups, self.regex_mode == ALL_MATCHES,
                         self.regex_use_preg_flags, self.regex_preg_flags, 0);
     vval_replace(&self.current_data, &groups);
@@ -43,7 +43,7 @@ bool take_pieces(skl_dual_iterator& self, vorn_string* subject) {
 }
 
 bool take_replaced(skl_dual_iterator& self, vorn_string* subject) {
-    vval object = made(&vval::set_object, &self.std), computed;
+    vval object = vorn_object_value(&self.std), computed;
     vval* property = vorn_read_property(self.std.ce, &object, "replacement", true, &computed);
     vorn_string* replacement = skl_text_of(*property);
     if (property == &computed) vval_release(&computed);
@@ -52,7 +52,7 @@ bool take_replaced(skl_dual_iterator& self, vorn_string* subject) {
         kiv_pcre_replace_impl(self.regex_entry, subject, subject->bytes, subject->len, replacement, -1, &count);
     vorn_string_release(replacement);
     if (!replaced) return false;
-    vval text = made(&vval::set_string, replaced);
+    vval text = vorn_string_value(replaced);
     vval_replace(self.regex_flags & USE_KEY ? &self.current_key : &self.current_data, &text);
     return count > 0;
 }
@@ -159,10 +159,10 @@ void fn_get_children(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, this_record(self))) return;
     if (!self->regex_pattern) return skl_complain_unconstructed();
     vval arguments[] = {{},
-                        made(&vval::set_string, self->regex_pattern),
-                        made(&vval::set_long, self->regex_mode),
-                        made(&vval::set_long, self->regex_flags),
-                        made(&vval::set_long, self->regex_preg_flags)};
+                        vorn_string_value(self->regex_pattern),
+                        vorn_long_value(self->regex_mode),
+                        vorn_long_value(self->regex_flags),
+                        vorn_long_value(self->regex_preg_flags)};
     skl_filter_children(*self, arguments, return_value);
 }
 

@@ -34,7 +34,7 @@ inline vval skl_step_current(vorn_iterator* iterator) {
 }
 
 // The caller owns the key. An iterator that has no keys gives the substitute, which must not be counted.
-inline vval skl_step_key(vorn_iterator* iterator, vval substitute = made(&vval::set_null)) {
+inline vval skl_step_key(vorn_iterator* iterator, vval substitute = vorn_null_value()) {
     skl_holding(iterator, [&](auto& funcs) {
         if (funcs.get_current_key) funcs.get_current_key(iterator, &substitute);
     });

@@ -51,7 +51,7 @@ void fn_construct(vorn_execute_data* frame, vval*) {
     vorn_with_warnings_thrown(skl_ce_InvalidArgumentException, [frame] {
         vorn_object* given;
         int64_t flags = BYPASS_KEY, mode = SELF_FIRST;
-        vval usual_caching_flags = made(&vval::set_long, CATCH_GET_CHILD), *caching_flags = &usual_caching_flags;
+        vval usual_caching_flags = vorn_long_value(CATCH_GET_CHILD), *caching_flags = &usual_caching_flags;
         if (!read_args_quietly(frame, given, OPTIONAL, flags, caching_flags, mode)) given = nullptr;
         vval root = skl_recursive_root(given);
         if (!root.is_undef()) {

@@ -109,7 +109,7 @@ int skl_fixedarray_has_dimension(vval* object, vval* offset, int check_empty) {
 }
 
 VORN_NOINLINE vval* read_by_script(skl_fixedarray_object& self, vval* offset, int mode, vval* result) {
-    vval held[] = {skl_copy_of(made(&vval::set_object, &self.std)), skl_copy_of(skl_offset_argument(offset))};
+    vval held[] = {skl_copy_of(vorn_object_value(&self.std)), skl_copy_of(skl_offset_argument(offset))};
     result->set_undef();
     if (mode != FETCH_IS || skl_fixedarray_has_dimension(&held[0], &held[1], false)) {
         if (self.offset_get_method) self.offset_get_method.call(&self.std, result, held[1]);

@@ -83,8 +83,8 @@ template <size_t Cells> struct skl_heap_object {
     }
     void debug_info(vorn_debug_view& view) {
         vorn_class_entry* owner = is_queue ? skl_ce_SklPriorityQueue : skl_ce_SklHeap;
-        view.add_private(owner, "flags", made(&vval::set_long, flags));
-        view.add_private(owner, "isCorrupted", made(&vval::set_bool, corrupted));
+        view.add_private(owner, "flags", vorn_long_value(flags));
+        view.add_private(owner, "isCorrupted", vorn_bool_value(corrupted));
         view.add_private(owner, "heap", to_array());
     }
 

@@ -140,7 +140,7 @@ struct skl_dllist_object {
         chain.each([&](const vval& value) { cells.add(value); });
     }
     void debug_info(vorn_debug_view& view) {
-        view.add_private(skl_ce_SklDoublyLinkedList, "flags", made(&vval::set_long, flags));
+        view.add_private(skl_ce_SklDoublyLinkedList, "flags", vorn_long_value(flags));
         view.add_private(skl_ce_SklDoublyLinkedList, "dllist", chain.to_array());
     }
 

@@ -77,7 +77,7 @@ struct skl_storage_object {
     template <class Use> VORN_INLINE bool with_key(vorn_object* object, Use use) {
         if (VORN_LIKELY(!get_hash_method)) return use(storage_key{nullptr, object->handle});
         vval hash;
-        if (!get_hash_method.call(&std, &hash, made(&vval::set_object, object))) return false;
+        if (!get_hash_method.call(&std, &hash, vorn_object_value(object))) return false;
         if (!hash.is_string()) vorn_throw_exception(skl_ce_RuntimeException, "Hash needs to be a string", 0);
         bool answer = hash.is_string() && use(storage_key{hash.str, 0});
         vval_release(&hash);
@@ -90,7 +90,7 @@ struct skl_storage_object {
     void add(storage_key key, const vval& object, const vval& info) {
         auto* entry = emalloc<skl_storage_entry>();
         *entry = {skl_copy_of(object), skl_copy_of(info)};
-        vval cell = made<void*>(&vval::set_ptr, entry);
+        vval cell = vorn_ptr_value(entry);
         if (key.text) vorn_hash_add_new(&storage, key.text, &cell);
         else vorn_hash_index_add(&storage, key.handle, &cell);
     }
@@ -99,7 +99,7 @@ struct skl_storage_object {
     bool put(vorn_object* object, const vval& info) {
         return with_key(object, [&](storage_key key) {
             if (skl_storage_entry* entry = find(key)) set_info(entry, info);
-            else add(key, made(&vval::set_object, object), info);
+            else add(key, vorn_object_value(object), info);
             return true;
         });
     }
@@ -229,7 +229,7 @@ void fn_set_info(vorn_execute_data* frame, vval*) {
 void fn_get_hash(vorn_execute_data* frame, vval* return_value) {
     vorn_object* object;
     if (!read_args(frame, object)) return;
-    vval value = made(&vval::set_object, object);
+    vval value = vorn_object_value(object);
     return_value->set_string(kiv_skl_object_hash(&value));
 }
 

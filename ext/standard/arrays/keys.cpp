@@ -69,7 +69,7 @@ void fn_array_count_values(vorn_execute_data* frame, vval* return_value) {
             kiv_warn("Can only count STRING and INTEGER values!");
             continue;
         }
-        vval one = made(&vval::set_long, 1);
+        vval one = vorn_long_value(1);
         vval* count =
             value->is_long() ? vorn_hash_index_find(counts, value->num) : vorn_symtable_find(counts, value->str);
         if (count) ++count->num;
@@ -209,7 +209,7 @@ void fn_array_column(vorn_execute_data* frame, vval* return_value) {
         if (column_key) value = column_of(&row, column_key);
         else vval_copy(&value, &row);
         if (!value.is_undef()) {
-            vval index = index_key ? column_of(&row, index_key) : made(&vval::set_undef);
+            vval index = index_key ? column_of(&row, index_key) : vval{};
             store_by_value(result, &index, value);
             vval_release(&index);
         }

@@ -42,7 +42,7 @@ void make_array(vval* cell) {
     bool was_null = cell->is_null();
     convert_to_array(cell);
     vval_separate(cell); // an object's properties are still the object's
-    if (was_null) kiv_append(cell->arr, made(&vval::set_null));
+    if (was_null) kiv_append(cell->arr, vorn_null_value());
 }
 
 bool join(vval* cell, const vval* value) {

@@ -72,7 +72,7 @@ template <int64_t neutral, bool (*overflows)(int64_t a, int64_t b, int64_t* resu
 void fn_total(vorn_execute_data* frame, vval* return_value) {
     vorn_array* list;
     if (!read_args(frame, list)) return;
-    vval total = made(&vval::set_long, neutral);
+    vval total = vorn_long_value(neutral);
     for (const vorn_hash_bucket& element : vorn_each(list)) {
         const vval* value = vval_deref(&element.val);
         int64_t result;
@@ -236,7 +236,7 @@ void fn_array_chunk(vorn_execute_data* frame, vval* return_value) {
     kiv_list_writer chunks{(list->count - 1) / size + 1};
     vorn_array* chunk = nullptr;
     for (const vorn_hash_bucket& element : vorn_each(list)) {
-        if (!chunk) chunks.add(made(&vval::set_new_array, chunk = vorn_new_array(size)));
+        if (!chunk) chunks.add(vorn_array_value(chunk = vorn_new_array(size)));
         vval value = kiv_shared_value(element, list);
         if (preserve_keys) kiv_add_same_key(chunk, element, value);
         else vorn_hash_next_index_insert_new(chunk, &value);

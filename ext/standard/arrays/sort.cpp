@@ -146,7 +146,7 @@ vval held(const vval* value) {
 // Sorts a copy and then gives it to the variable: script code that runs meanwhile finds the list as it was, and what it
 // stores there is lost.
 void sort_copy(vval* variable, vorn_bucket_compare_func compare, bool renumber) {
-    vval sorted = made(&vval::set_new_array, vorn_array_dup(variable->arr));
+    vval sorted = vorn_array_value(vorn_array_dup(variable->arr));
     vorn_hash_sort_ex(sorted.arr, vorn_sort, compare, renumber);
     vval_replace(variable, &sorted);
 }

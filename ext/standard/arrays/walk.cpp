@@ -316,7 +316,7 @@ int64_t kiv_count_recursive(vorn_array* array) {
         return 0;
     }
     kiv_check_nesting();
-    vval held = made(&vval::set_array, array); // an error handler may drop it
+    vval held = vorn_array_value(array); // an error handler may drop it
     vval_hold(&held);
     vorn_set_mark(&array->gc);
     int64_t count = vorn_array_count(array);

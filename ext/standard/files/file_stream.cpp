@@ -40,7 +40,7 @@ vorn_string* read_rest(kiv_stream* stream, size_t max_length = STREAM_COPY_ALL) 
 // Ends the reading of a whole file. A part must not pass for all of it, so the result becomes false when the file is
 // damaged or a download has stalled.
 void close_whole_file(kiv_stream* stream, vval* result) {
-    const vval failure = made(&vval::set_false);
+    const vval failure = vorn_bool_value(false);
     if (stream->flags & STREAM_FLAG_CORRUPT || kiv_stream_has_stalled(stream)) vval_replace(result, &failure);
     kiv_stream_close(stream);
 }
@@ -237,7 +237,7 @@ void fn_flock(vorn_execute_data* frame, vval* return_value) {
     if (!lock) return kiv_warn("Illegal operation argument");
     auto report = [=](int64_t blocked) {
         if (!would_block) return;
-        vval answer = made(&vval::set_long, blocked);
+        vval answer = vorn_long_value(blocked);
         vval_replace(would_block, &answer);
     };
     report(0);

@@ -177,7 +177,7 @@ void fn_fputcsv(vorn_execute_data* frame, vval* return_value) {
     if (!read_format(&format, delimiter, enclosure, escape, "escape must be a character")) return;
     kiv_stream* stream = kiv_given_stream(handle);
     if (!stream) return;
-    vval list = made(&vval::set_array, fields);
+    vval list = vorn_array_value(fields);
     return_value->set_long(
         static_cast<int64_t>(kiv_fputcsv(stream, &list, format.delimiter, format.enclosure, format.escape)));
 }

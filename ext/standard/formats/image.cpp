@@ -69,7 +69,7 @@ template <bool from_file> void fn_getimagesize(vorn_execute_data* frame, vval* r
     vval* variable = nullptr;
     if (!read_args(frame, image, OPTIONAL, by_ref(variable))) return;
     if (from_file && std::strlen(image->bytes) != image->len) return kiv_warn("Invalid path");
-    if (variable) vorn_store(variable, made(&vval::set_empty_array));
+    if (variable) vorn_store(variable, vorn_empty_array_value());
     return_value->set_false();
     kiv_stream* stream =
         from_file

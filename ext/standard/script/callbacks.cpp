@@ -97,7 +97,7 @@ vorn_array* shutdown_table() {
 vval copy_of(const kiv_shutdown_function_entry* entry) {
     auto* copy = emalloc<kiv_shutdown_function_entry>();
     *copy = *entry;
-    return made(&vval::set_ptr, copy);
+    return vorn_ptr_value(copy);
 }
 
 void fn_register_shutdown_function(vorn_execute_data* frame, vval* return_value) {
@@ -196,7 +196,7 @@ void fn_unregister_tick_function(vorn_execute_data* frame, vval*) {
     if (!read_args(frame, callable) || !basic_globals.tick_functions) return;
     if (!callable->is_array() && !callable->is_object()) convert_to_string(callable);
     vorn_llist* list = basic_globals.tick_functions;
-    vval held = made(&vval::set_new_array, tick_callables(list));
+    vval held = vorn_array_value(tick_callables(list));
     for (vorn_hash_bucket& bucket : vorn_each(held.arr)) {
         bool is_same = is_same_callable(&bucket.val, callable);
         if (executor_globals.exception) break;

@@ -18,7 +18,7 @@ bool kiv_object_is_alive(const vval* object) {
 kiv_method_result kiv_call_script_method(vval* object, std::string_view name, std::span<vval> arguments) {
     kiv_method_result result{};
     if (kiv_object_is_alive(object) && !executor_globals.exception) {
-        vval method = made(&vval::set_new_string, vorn_string_init(name)), returned;
+        vval method = vorn_text_value(name), returned;
         int called = _call_user_function_ex(object, &method, &returned, static_cast<uint32_t>(arguments.size()),
                                             arguments.data(), false);
         result.is_missing = called != SUCCESS && !executor_globals.exception;

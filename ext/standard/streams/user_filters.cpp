@@ -35,7 +35,7 @@ vval* find_property(vval* object, std::string_view name) {
     return found ? vval_deref(found) : nullptr;
 }
 
-vval new_resource(void* record, int type) { return made(&vval::set_resource, vorn_register_resource(record, type)); }
+vval new_resource(void* record, int type) { return vorn_resource_value(vorn_register_resource(record, type)); }
 
 vval shared(vval value) {
     vval_hold(&value);
@@ -53,12 +53,12 @@ void take_back(vorn_resource* resource) {
 int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_brigade* out, size_t* consumed,
                 bool is_closing) {
     vval input = new_resource(in, le_brigade), output = new_resource(out, le_brigade);
-    vval count = consumed ? made(&vval::set_long, static_cast<int64_t>(*consumed)) : made(&vval::set_null);
+    vval count = consumed ? vorn_long_value(static_cast<int64_t>(*consumed)) : vorn_null_value();
     vval_make_reference(&count);
     kiv_method_result result;
     const bool came_back = vorn_guard([&] {
         result = kiv_call_script_method(object, "filter", shared(input), shared(output), shared(count),
-                                        made(&vval::set_bool, is_closing));
+                                        vorn_bool_value(is_closing));
     });
     take_back(input.res);
     take_back(output.res);
@@ -89,7 +89,7 @@ int kiv_user_filter_run(kiv_stream* stream, kiv_stream_filter* filter, kiv_strea
     }
     if (vval* known = find_property(object, "stream");
         !known || known->is_null() || (known->is_resource() && !known->res->ptr)) // an exit may have left the last one
-        set_property(object, "stream", shared(made(&vval::set_resource, stream->res)));
+        set_property(object, "stream", shared(vorn_resource_value(stream->res)));
 
     int status = call_filter(object, in, out, consumed, flags & PSFS_FLAG_FLUSH_CLOSE);
     if (in->head && !executor_globals.exception) kiv_warn("Unprocessed filter buckets remaining on input brigade");
@@ -150,8 +150,8 @@ kiv_stream_filter* kiv_user_filter_create(const char* name, vval* params, uint8_
     vorn_class_entry* ce = find_class(name);
     vval object;
     if (!ce || object_init_ex(&object, ce) != SUCCESS) return nullptr;
-    set_property(&object, "filtername", made(&vval::set_new_string, vorn_string_init(std::string_view(name))));
-    set_property(&object, "params", params ? shared(*vval_deref(params)) : made(&vval::set_null));
+    set_property(&object, "filtername", vorn_text_value(std::string_view(name)));
+    set_property(&object, "params", params ? shared(*vval_deref(params)) : vorn_null_value());
     bool has_refused = kiv_call_script_method(&object, "oncreate").take([](vval* value) { return value->is_false(); });
     if (has_refused || executor_globals.exception) {
         vval_release(&object);
@@ -209,8 +209,8 @@ void return_bucket(kiv_stream_bucket* bucket, vval* return_value) {
     vval resource = new_resource(bucket, le_bucket);
     object_init(return_value);
     set_property(return_value, "bucket", resource);
-    set_property(return_value, "data", made(&vval::set_string, vorn_string_init_fast(bucket->buf, bucket->buflen)));
-    set_property(return_value, "datalen", made(&vval::set_long, static_cast<int64_t>(bucket->buflen)));
+    set_property(return_value, "data", vorn_text_value({bucket->buf, bucket->buflen}));
+    set_property(return_value, "datalen", vorn_long_value(static_cast<int64_t>(bucket->buflen)));
 }
 
 kiv_stream_bucket* bucket_with_copy(std::string_view bytes, bool persistent) {
@@ -244,7 +244,7 @@ void fn_bucket_attach(vorn_execute_data* frame, vval* return_value) {
     vorn_object* given;
     return_value->set_false();
     if (!read_args(frame, handle, given)) return;
-    vval object = made(&vval::set_object, given);
+    vval object = vorn_object_value(given);
     vval* resource = find_property(&object, "bucket");
     if (!resource) return kiv_warn("Object has no bucket property");
     kiv_stream_bucket_brigade* brigade = given_brigade(handle);

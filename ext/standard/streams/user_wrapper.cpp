@@ -32,9 +32,6 @@ namespace {
 
 int le_stream_factory;
 
-vval integer(int64_t number) { return made(&vval::set_long, number); }
-vval text(std::string_view bytes) { return made(&vval::set_string, vorn_string_init_fast(bytes)); }
-
 kiv_user_stream_data* data_of(kiv_stream* stream) { return static_cast<kiv_user_stream_data*>(stream->abstract); }
 const char* class_name_of(kiv_stream* stream) { return data_of(stream)->wrapper->class_name->bytes; }
 
@@ -84,7 +81,7 @@ void assume_end(kiv_stream* stream) {
 }
 
 size_t user_write(kiv_stream* stream, const char* bytes, size_t count) {
-    int64_t written = require(data_of(stream), "stream_write", text({bytes, count})).take_integer();
+    int64_t written = require(data_of(stream), "stream_write", vorn_text_value({bytes, count})).take_integer();
     auto most = static_cast<int64_t>(count);
     if (written > most)
         kiv_warn("%s::stream_write wrote %ld bytes more data than requested (%ld written, %ld max)",
@@ -93,7 +90,7 @@ size_t user_write(kiv_stream* stream, const char* bytes, size_t count) {
 }
 
 size_t user_read(kiv_stream* stream, char* buffer, size_t count) {
-    kiv_method_result result = require(data_of(stream), "stream_read", integer(static_cast<int64_t>(count)));
+    kiv_method_result result = require(data_of(stream), "stream_read", vorn_long_value(static_cast<int64_t>(count)));
     size_t got = result.take([=](vval* value) -> size_t {
         if (value->is_undef()) return 0;
         vorn_string* bytes = vval_get_string(value);
@@ -127,7 +124,7 @@ int user_close(kiv_stream* stream, int) { return close_with(stream, "stream_clos
 int user_flush(kiv_stream* stream) { return call(stream, "stream_flush").take_truth() ? 0 : -1; }
 
 int user_seek(kiv_stream* stream, int64_t offset, int whence, int64_t* position) {
-    kiv_method_result moved = call(stream, "stream_seek", integer(offset), integer(whence));
+    kiv_method_result moved = call(stream, "stream_seek", vorn_long_value(offset), vorn_long_value(whence));
     if (moved.is_missing) stream->flags |= STREAM_FLAG_NO_SEEK;
     if (!moved.take_truth()) return -1;
     return require(data_of(stream), "stream_tell").take([=](vval* value) {
@@ -141,7 +138,7 @@ enum user_cast_kind : int { STREAM_CAST_AS_STREAM = CAST_AS_STDIO, STREAM_CAST_F
 
 int user_cast(kiv_stream* stream, int cast_as, void** result) {
     int kind = cast_as == CAST_AS_SELECT_FD ? STREAM_CAST_FOR_SELECT : STREAM_CAST_AS_STREAM;
-    return require(data_of(stream), "stream_cast", integer(kind)).take([=](vval* value) -> int {
+    return require(data_of(stream), "stream_cast", vorn_long_value(kind)).take([=](vval* value) -> int {
         if (value->is_undef() || !vval_is_true(value)) return FAILURE;
         // Being fetched, the other stream and its descriptor stay open as long as the function that asked for it runs.
         kiv_stream* other = value->is_resource() ? kiv_given_stream(value->res, nullptr) : nullptr;
@@ -177,7 +174,7 @@ int lock(kiv_stream* stream, int operation) {
                      : kind == LOCK_UN ? FILE_LOCK_UN
                                        : 0;
     if (operation & LOCK_NB) for_script |= FILE_LOCK_NB;
-    kiv_method_result result = call(stream, "stream_lock", integer(for_script));
+    kiv_method_result result = call(stream, "stream_lock", vorn_long_value(for_script));
     int answer = result.take(
         [](vval* value) { return value->is_bool() ? value->is_false() : int{STREAM_OPTION_NOT_IMPLEMENTED}; });
     if (result.is_missing) {
@@ -189,7 +186,7 @@ int lock(kiv_stream* stream, int operation) {
 }
 
 bool can_truncate(kiv_stream* stream) {
-    vval name = text("stream_truncate");
+    vval name = vorn_text_value("stream_truncate");
     bool is_callable =
         vorn_is_callable_ex(&name, data_of(stream)->object.obj, IS_CALLABLE_CHECK_SILENT, nullptr, nullptr, nullptr);
     vval_release(&name);
@@ -198,7 +195,7 @@ bool can_truncate(kiv_stream* stream) {
 
 int truncate_to(kiv_stream* stream, int64_t size) {
     if (size < 0) return STREAM_OPTION_ERR;
-    return require(data_of(stream), "stream_truncate", integer(size)).take([=](vval* value) {
+    return require(data_of(stream), "stream_truncate", vorn_long_value(size)).take([=](vval* value) {
         if (value->is_bool()) return value->is_true() ? STREAM_OPTION_OK : STREAM_OPTION_ERR;
         if (!value->is_undef()) kiv_warn("%s::stream_truncate did not return a boolean!", class_name_of(stream));
         return STREAM_OPTION_NOT_IMPLEMENTED;
@@ -207,18 +204,20 @@ int truncate_to(kiv_stream* stream, int64_t size) {
 
 int user_set_option(kiv_stream* stream, int option, int value, void* pointer) {
     auto pass_on = [=](int64_t first, vval second) {
-        return require(data_of(stream), "stream_set_option", integer(option), integer(first), second).take_truth()
+        return require(data_of(stream), "stream_set_option", vorn_long_value(option), vorn_long_value(first), second)
+                       .take_truth()
                    ? STREAM_OPTION_OK
                    : STREAM_OPTION_ERR;
     };
     switch (option) {
-    case STREAM_OPTION_BLOCKING: return pass_on(value, made(&vval::set_null));
+    case STREAM_OPTION_BLOCKING: return pass_on(value, vorn_null_value());
     case STREAM_OPTION_READ_BUFFER:
     case STREAM_OPTION_WRITE_BUFFER:
-        return pass_on(
-            value, integer(static_cast<int64_t>(pointer ? *static_cast<size_t*>(pointer) : KIV_DEFAULT_CHUNK_SIZE)));
+        return pass_on(value, vorn_long_value(static_cast<int64_t>(pointer ? *static_cast<size_t*>(pointer)
+                                                                           : KIV_DEFAULT_CHUNK_SIZE)));
     case STREAM_OPTION_READ_TIMEOUT:
-        return pass_on(static_cast<timeval*>(pointer)->tv_sec, integer(static_cast<timeval*>(pointer)->tv_usec));
+        return pass_on(static_cast<timeval*>(pointer)->tv_sec,
+                       vorn_long_value(static_cast<timeval*>(pointer)->tv_usec));
     case STREAM_OPTION_LOCKING: return lock(stream, value);
     case STREAM_OPTION_LIVENESS: return check_liveness(stream);
     case STREAM_OPTION_TRUNCATE:
@@ -270,7 +269,7 @@ bool kiv_user_stream_create_object(kiv_user_stream_wrapper* wrapper, kiv_stream_
     vorn_class_entry* ce = wrapper->ce;
     if (ce->ce_flags & VORN_CLASS_NO_OBJECTS || executor_globals.exception || object_init_ex(object, ce) != SUCCESS)
         return false;
-    vval resource = context ? made(&vval::set_resource, context->res) : made(&vval::set_null);
+    vval resource = context ? vorn_resource_value(context->res) : vorn_null_value();
     add_property_vval(object, "context", &resource);
     if (ce->constructor && !executor_globals.exception) {
         vorn_callable constructor{{.size = sizeof(vorn_fcall_info)}, {ce->constructor, ce, ce, object->obj}};
@@ -330,11 +329,12 @@ kiv_stream* user_open(kiv_stream_wrapper* wrapper, const char* path, const char*
                       vorn_string** opened_path, kiv_stream_context* context) {
     constexpr const char* method = "stream_open";
     return open_with(wrapper, &kiv_stream_userspace_ops, method, path, mode, options, context, [=](vval* object) {
-        vval opened = made(&vval::set_null);
+        vval opened = vorn_null_value();
         vval_make_reference(&opened);
         vval_hold(&opened); // the call releases its arguments
-        bool has_agreed =
-            kiv_call_script_method(object, method, text(path), text(mode), integer(options), opened).take_truth();
+        bool has_agreed = kiv_call_script_method(object, method, vorn_text_value(path), vorn_text_value(mode),
+                                                 vorn_long_value(options), opened)
+                              .take_truth();
         if (has_agreed && opened_path && opened.ref->val.is_string())
             *opened_path = vorn_string_copy(opened.ref->val.str);
         vval_release(&opened);
@@ -346,7 +346,7 @@ kiv_stream* user_open_directory(kiv_stream_wrapper* wrapper, const char* path, c
                                 kiv_stream_context* context) {
     constexpr const char* method = "dir_opendir";
     return open_with(wrapper, &kiv_stream_userspace_dir_ops, method, path, "rb", options, context, [=](vval* object) {
-        return kiv_call_script_method(object, method, text(path), integer(options)).take_truth();
+        return kiv_call_script_method(object, method, vorn_text_value(path), vorn_long_value(options)).take_truth();
     });
 }
 
@@ -371,23 +371,24 @@ int succeeded(kiv_method_result result) {
 
 int user_url_stat(kiv_stream_wrapper* wrapper, const char* path, int flags, kiv_stream_statbuf* ssb,
                   kiv_stream_context* context) {
-    return take_stat(call_on_new(wrapper, context, "url_stat", text(path), integer(flags)), ssb);
+    return take_stat(call_on_new(wrapper, context, "url_stat", vorn_text_value(path), vorn_long_value(flags)), ssb);
 }
 
 int user_unlink(kiv_stream_wrapper* wrapper, const char* path, int, kiv_stream_context* context) {
-    return succeeded(call_on_new(wrapper, context, "unlink", text(path)));
+    return succeeded(call_on_new(wrapper, context, "unlink", vorn_text_value(path)));
 }
 
 int user_rename(kiv_stream_wrapper* wrapper, const char* from, const char* to, int, kiv_stream_context* context) {
-    return succeeded(call_on_new(wrapper, context, "rename", text(from), text(to)));
+    return succeeded(call_on_new(wrapper, context, "rename", vorn_text_value(from), vorn_text_value(to)));
 }
 
 int user_mkdir(kiv_stream_wrapper* wrapper, const char* path, int mode, int options, kiv_stream_context* context) {
-    return succeeded(call_on_new(wrapper, context, "mkdir", text(path), integer(mode), integer(options)));
+    return succeeded(
+        call_on_new(wrapper, context, "mkdir", vorn_text_value(path), vorn_long_value(mode), vorn_long_value(options)));
 }
 
 int user_rmdir(kiv_stream_wrapper* wrapper, const char* path, int options, kiv_stream_context* context) {
-    return succeeded(call_on_new(wrapper, context, "rmdir", text(path), integer(options)));
+    return succeeded(call_on_new(wrapper, context, "rmdir", vorn_text_value(path), vorn_long_value(options)));
 }
 
 int user_metadata(kiv_stream_wrapper* wrapper, const char* path, int option, void* value, kiv_stream_context* context) {
@@ -401,13 +402,14 @@ int user_metadata(kiv_stream_wrapper* wrapper, const char* path, int option, voi
         }
         break;
     case STREAM_META_OWNER_NAME:
-    case STREAM_META_GROUP_NAME: setting = text(static_cast<const char*>(value)); break;
+    case STREAM_META_GROUP_NAME: setting = vorn_text_value(static_cast<const char*>(value)); break;
     case STREAM_META_OWNER:
     case STREAM_META_GROUP:
-    case STREAM_META_ACCESS: setting = integer(*static_cast<int64_t*>(value)); break;
+    case STREAM_META_ACCESS: setting = vorn_long_value(*static_cast<int64_t*>(value)); break;
     default: kiv_warn("Unknown option %d for stream_metadata", option); return 0;
     }
-    return succeeded(call_on_new(wrapper, context, "stream_metadata", text(path), integer(option), setting));
+    return succeeded(
+        call_on_new(wrapper, context, "stream_metadata", vorn_text_value(path), vorn_long_value(option), setting));
 }
 
 constexpr kiv_stream_wrapper_ops kiv_user_stream_wops = {.stream_opener = user_open,

@@ -131,7 +131,7 @@ template <bool case_sensitive> void kiv_replace_common(vorn_execute_data* frame,
         return_value->set_string(kiv_replace_in_subject(search, replace, subject, case_sensitive, &count));
     }
     if (replace_count) {
-        vval number = made(&vval::set_long, count);
+        vval number = vorn_long_value(count);
         vval_replace(replace_count, &number);
     }
 }
@@ -196,7 +196,7 @@ void fn_substr_replace(vorn_execute_data* frame, vval* return_value) {
         vorn_string* text = vval_get_string(vval_deref(vval_follow(&element.val)));
         int64_t from = starts.next(0), count = lengths.next(INT64_MAX);
         vorn_string* replacement = next_replacement();
-        vval result = made(&vval::set_string, replace_part(vorn_view(text), vorn_view(replacement), from, count));
+        vval result = vorn_string_value(replace_part(vorn_view(text), vorn_view(replacement), from, count));
         vorn_string_release(text);
         vorn_string_release(replacement);
         if (element.key) vorn_symtable_update(return_value->arr, element.key, &result);

@@ -304,7 +304,7 @@ void fn_similar_text(vorn_execute_data* frame, vval* return_value) {
     size_t count = kiv_similar_count(a, b), length = a.size() + b.size();
     return_value->set_long(static_cast<int64_t>(count));
     if (!percent) return;
-    vval share = made(&vval::set_double, length ? static_cast<double>(count) * 200.0 / static_cast<double>(length) : 0);
+    vval share = vorn_double_value(length ? static_cast<double>(count) * 200.0 / static_cast<double>(length) : 0);
     vval_replace(percent, &share);
 }
 

@@ -16,7 +16,7 @@
 
 namespace {
 
-void append(vorn_array* list, vorn_string* piece) { vorn_hash_append(list, made(&vval::set_string, piece)); }
+void append(vorn_array* list, vorn_string* piece) { vorn_hash_append(list, vorn_string_value(piece)); }
 
 void fn_explode(vorn_execute_data* frame, vval* return_value) {
     vorn_string *separator, *text;
@@ -79,7 +79,7 @@ void fn_strtok(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     kiv_basic_globals& state = basic_globals;
     if (delimiters) {
-        vval held = made(&vval::set_string, vorn_string_copy(text));
+        vval held = vorn_string_value(vorn_string_copy(text));
         vval_replace(&state.strtok_value, &held);
         state.strtok_start = state.strtok_next = text->bytes;
         state.strtok_length = text->len;
@@ -242,7 +242,7 @@ void fn_parse_str(vorn_execute_data* frame, vval*) {
     kiv_error_docref0(nullptr, E_DEPRECATED, "Calling parse_str() without the result argument is deprecated");
     vorn_array* variables = vorn_rebuild_symbol_table();
     if (!variables) return;
-    vval target = made(&vval::set_array, variables);
+    vval target = vorn_array_value(variables);
     parse_into(&target);
     if (vorn_hash_del(variables, vorn_known(VORN_STR_THIS)) == SUCCESS)
         vorn_throw_error(nullptr, "Cannot re-assign $this");

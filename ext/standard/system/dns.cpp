@@ -117,7 +117,7 @@ bool collect_all_records(const char* host, int64_t types, bool raw, record_lists
 
 void empty_variables(std::initializer_list<vval*> variables) {
     for (vval* variable : variables)
-        if (variable) vorn_store(variable, made(&vval::set_empty_array));
+        if (variable) vorn_store(variable, vorn_empty_array_value());
 }
 
 // Takes the list over.

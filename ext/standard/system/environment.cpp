@@ -52,7 +52,7 @@ void fn_putenv(vorn_execute_data* frame, vval* return_value) {
     auto* change = emalloc<kiv_putenv_entry>();
     *change = {_estrndup(setting.data(), setting.size()), find_variable(name), _estrndup(name.data(), name.size()),
                name.size()};
-    vval value = made(&vval::set_ptr, change);
+    vval value = vorn_ptr_value(change);
     vorn_hash_str_update(changes, name.data(), name.size(), &value);
     if (name.size() == setting.size()) unsetenv(change->key);
     else if (putenv(change->setting) != 0) return return_value->set_false();
@@ -131,7 +131,7 @@ void fn_getopt(vorn_execute_data* frame, vval* return_value) {
     vval* index_variable = nullptr;
     return_value->set_false();
     if (!read_args(frame, letters, OPTIONAL, names, by_ref(index_variable))) return;
-    vval one = made(&vval::set_long, 1);
+    vval one = vorn_long_value(1);
     if (index_variable) vval_replace(index_variable, &one);
     vorn_array* given = find_arguments();
     if (!given) return;
@@ -160,7 +160,7 @@ void fn_getopt(vorn_execute_data* frame, vval* return_value) {
         }
         argument = nullptr;
     }
-    vval stopped = made(&vval::set_long, index);
+    vval stopped = vorn_long_value(index);
     if (index_variable) vval_replace(index_variable, &stopped);
     free_options(options);
     for (int i = 0; i < count; ++i) vorn_string_release(texts[i]);

@@ -68,7 +68,7 @@ template <int mode> void fn_exec(vorn_execute_data* frame, vval* return_value) {
     int code = kiv_exec(mode == KIV_EXEC_LINES && !lines ? int{KIV_EXEC_LAST_LINE} : mode, command->bytes, lines,
                         return_value);
     if (!status) return;
-    vval number = made(&vval::set_long, code);
+    vval number = vorn_long_value(code);
     vval_replace(status, &number);
 }
 

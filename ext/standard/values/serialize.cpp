@@ -56,7 +56,7 @@ struct serializer {
             }
             return true;
         }
-        vval number = made(&vval::set_long, state->counter), holder;
+        vval number = vorn_long_value(state->counter), holder;
         vval_copy(&holder, kept);
         vorn_hash_index_add_new(&state->seen, identity, &number);
         vorn_hash_index_add_new(&state->seen, identity + 1, &holder);
@@ -192,7 +192,7 @@ struct serializer {
             write_class('C', object->obj->ce->name);
             append(length, ":{", std::string_view(reinterpret_cast<char*>(text), length), '}');
         } else {
-            vval mark = made(&vval::set_long, written_as_null);
+            vval mark = vorn_long_value(written_as_null);
             vorn_hash_index_update(&state->seen, reinterpret_cast<uint64_t>(object->obj), &mark);
             append("N;");
         }
@@ -211,7 +211,7 @@ struct serializer {
 
     // __sleep chooses the properties.
     VORN_NOINLINE void write_chosen(vval* object) {
-        vval method = made(&vval::set_string, vorn_string_init("__sleep", false)), chosen;
+        vval method = vorn_text_value("__sleep"), chosen;
         chosen.set_undef();
         ++basic_globals.serialize_lock;
         int called = _call_user_function_ex(object, &method, &chosen, 0, nullptr, true);

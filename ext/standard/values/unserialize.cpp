@@ -425,17 +425,17 @@ struct reader {
     VORN_NOINLINE bool begin_array(const place& where, container* begun) {
         int64_t count;
         if (!match_array(&count) || count > INT32_MAX) return false;
-        if (!count) return store(where, made(&vval::set_empty_array)) && read_end();
+        if (!count) return store(where, vorn_empty_array_value()) && read_end();
         vorn_array* array = vorn_new_array(expected(count));
         vorn_hash_real_init_mixed(array); // positions stay
-        vval value = made(&vval::set_new_array, array);
+        vval value = vorn_array_value(array);
         var_push_dtor(&state, &value);
         *begun = {&array->gc, count};
         return store(where, value);
     }
 
     static bool begin_array_element(vorn_array* array, vval* key, place* next) {
-        vval *cell, nothing = made(&vval::set_null);
+        vval *cell, nothing = vorn_null_value();
         if (key->is_long()) {
             cell = vorn_hash_index_update(array, static_cast<uint64_t>(key->num), &nothing);
         } else {
@@ -490,7 +490,7 @@ struct reader {
         const char* callback = core_globals.unserialize_callback_func;
         if (ce || !callback || !*callback) return ce ? ce : incomplete;
 
-        vval function = made(&vval::set_string, vorn_string_init(callback, false)); // it may set the directive anew
+        vval function = vorn_text_value(callback); // it may set the directive anew
         ce = have_defined(name, function, incomplete);
         vval_release(&function);
         return ce;
@@ -499,7 +499,7 @@ struct reader {
     // Asks the script's function to define the class.
     vorn_class_entry* have_defined(vorn_string* name, vval function, vorn_class_entry* incomplete) {
         const char* callback = function.str->bytes;
-        vval result, argument = made(&vval::set_string, vorn_string_copy(name));
+        vval result, argument = vorn_string_value(vorn_string_copy(name));
         result.set_undef();
         ++basic_globals.serialize_lock;
         int called = _call_user_function_ex(nullptr, &function, &result, 1, &argument, false);
@@ -603,7 +603,7 @@ struct reader {
         if (!o->properties) rebuild_object_properties(o);
         *begun = {&o->gc, count, &begun->first_given, 0};
         if (size_t words = static_cast<size_t>(o->ce->default_properties_count) / 64) {
-            vval bits = made(&vval::set_new_string, vorn_string_alloc((words + 1) * 8));
+            vval bits = vorn_string_value(vorn_string_alloc((words + 1) * 8));
             begun->given = reinterpret_cast<uint64_t*>(std::memset(bits.str->bytes, 0, bits.str->len));
             var_push_dtor(&state, &bits);
             vval_release(&bits);
@@ -620,7 +620,7 @@ struct reader {
             return false;
         }
         vorn_array* table = vorn_own_properties(object);
-        vval *cell = vorn_hash_find(table, name), nothing = made(&vval::set_null);
+        vval *cell = vorn_hash_find(table, name), nothing = vorn_null_value();
         // An object can have a public property beside a private one of the same name, and then the text has both.
         if (cell && cell->is_indirect()) {
             const auto slot = static_cast<uint64_t>(cell->indirect - object->slots());
@@ -654,7 +654,7 @@ struct reader {
 
 void wake(vval* object, bool* failed) {
     if (!*failed) {
-        vval method = made(&vval::set_string, vorn_string_init("__wakeup", false)), result;
+        vval method = vorn_text_value("__wakeup"), result;
         result.set_undef();
         ++basic_globals.serialize_lock;
         *failed = _call_user_function_ex(object, &method, &result, 0, nullptr, true) != SUCCESS || result.is_undef();

@@ -116,11 +116,11 @@ void fn_headers_sent(vorn_execute_data* frame, vval* return_value) {
     int start_line = zovu_globals.headers_sent ? kiv_output_get_start_lineno() : 0;
     return_value->set_bool(zovu_globals.headers_sent);
     if (line) {
-        vval value = made(&vval::set_long, start_line);
+        vval value = vorn_long_value(start_line);
         vval_replace(line, &value);
     }
     if (file) {
-        vval value = made(&vval::set_string, vorn_string_init_fast(start_file ? start_file : ""));
+        vval value = vorn_text_value(start_file ? start_file : "");
         vval_replace(file, &value);
     }
 }

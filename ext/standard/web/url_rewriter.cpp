@@ -48,7 +48,7 @@ VORN_INI_HANDLER(url_rewriter_update_tags) {
         const string_view attribute = piece.substr(sign + 1);
         auto* copy = static_cast<char*>(__vorn_calloc(attribute.size() + 1, 1));
         attribute.copy(copy, attribute.size());
-        if (!add_in_lower_case(table, piece.substr(0, sign), made(&vval::set_ptr, copy))) std::free(copy);
+        if (!add_in_lower_case(table, piece.substr(0, sign), vorn_ptr_value(copy))) std::free(copy);
     });
     return SUCCESS;
 }
@@ -56,7 +56,7 @@ VORN_INI_HANDLER(url_rewriter_update_tags) {
 VORN_INI_HANDLER(url_rewriter_update_hosts) {
     auto* table = static_cast<vorn_array*>(mh_base);
     vorn_hash_clean(table);
-    for_each_piece(value, [table](string_view host) { add_in_lower_case(table, host, made(&vval::set_null)); });
+    for_each_piece(value, [table](string_view host) { add_in_lower_case(table, host, vorn_null_value()); });
     return SUCCESS;
 }
 

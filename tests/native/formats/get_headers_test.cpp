@@ -47,8 +47,7 @@ std::string headers_of(const char* url, int64_t format) {
     const vorn_function_entry* entry = kiv_functions_url;
     while (std::strcmp(entry->name, "get_headers") != 0) ++entry;
     native_call call(entry->handler);
-    vval* headers =
-        call({made(&vval::set_string, vorn_string_init(std::string_view(url))), made(&vval::set_long, format)});
+    vval* headers = call({vorn_text_value(std::string_view(url)), vorn_long_value(format)});
     std::string text = take_string(vorn_print_vval_r_to_str(headers, 0));
     vval_release(headers);
     headers->set_null();

@@ -41,7 +41,7 @@ TEST_F(HashContext, FinishedWhileAStreamIsRead) {
         .label = "finishing",
     };
     native_call hash_init{fn_hash_init}, hash_update_stream{fn_hash_update_stream};
-    finishing state{*hash_init({text("sha3-256"), made(&vval::set_long, HASH_HMAC), text("key")}), {}};
+    finishing state{*hash_init({text("sha3-256"), vorn_long_value(HASH_HMAC), text("key")}), {}};
     kiv_stream* stream = _kiv_stream_alloc(&ops, &state, nullptr, "r");
     vval handle;
     kiv_stream_to_vval(stream, &handle);

@@ -152,7 +152,7 @@ TEST_F(output_test, aliases_and_conflicts) {
     });
     executor_globals.current_module = nullptr;
 
-    vval name = made(&vval::set_new_string, vorn_string_init("packing"));
+    vval name = vorn_text_value("packing");
     EXPECT_EQ(kiv_output_start_user(&name, 0, KIV_OUTPUT_HANDLER_STDFLAGS), SUCCESS);
     EXPECT_EQ(kiv_output_start_user(&name, 0, KIV_OUTPUT_HANDLER_STDFLAGS), FAILURE);
     kiv_output_handler* other = create("other", middle);

@@ -50,14 +50,14 @@ TEST(ArrayApi, KeysAreValuesToo) {
         EXPECT_EQ(array_set_vval_key(table, &key, &value), SUCCESS);
         vval_release(&key);
     }
-    vval array = made(&vval::set_new_array, table);
+    vval array = vorn_array_value(table);
     EXPECT_EQ(show(&array), "[5=>'v', ''=>'v', 1=>'v', 0=>'v', -7=>'v', 'x'=>'v']");
     EXPECT_EQ(value.str->gc.refcount, 7u);
     test_value no_key = test_list({});
     EXPECT_EQ(array_set_vval_key(table, &no_key, &value), FAILURE);
     EXPECT_EQ(engine_last_error, "Illegal offset type");
 
-    vval resource = made(&vval::set_resource, vorn_register_resource(nullptr, 0));
+    vval resource = vorn_resource_value(vorn_register_resource(nullptr, 0));
     EXPECT_EQ(array_set_vval_key(table, &resource, &value), SUCCESS);
     std::string handle = std::to_string(resource.res->handle);
     EXPECT_EQ(engine_last_error, "Resource ID#" + handle + " used as offset, casting to integer (" + handle + ")");
@@ -152,7 +152,7 @@ TEST(ObjectApi, ConstantsAreDeclaredOnce) {
     EXPECT_EQ(error_of([&] { vorn_declare_class_constant_null(thing, "CLASS", 5); }),
               "A class constant must not be called 'class'; it is reserved for class name fetching");
     test_class contract("Contract", VORN_CLASS_INTERFACE);
-    vval one = made(&vval::set_long, 1);
+    vval one = vorn_long_value(1);
     EXPECT_EQ(error_of([&] {
                   vorn_declare_class_constant_ex(contract, vorn_string_init_interned("ONE", 3, false), &one,
                                                  VORN_FN_PRIVATE, nullptr);

@@ -387,7 +387,7 @@ void object_and_resource(vorn_execute_data* frame, vval* result) {
 TEST(Parameters, TakeObjectsAndResources) {
     native_call call(object_and_resource);
     int type = vorn_register_list_destructors_ex([](vorn_resource*) {}, nullptr, "thing", 0);
-    vval resource = made(&vval::set_resource, vorn_register_resource(nullptr, type));
+    vval resource = vorn_resource_value(vorn_register_resource(nullptr, type));
     vval_hold(&resource);
     EXPECT_EQ(show(call({new_boat(), resource})), "true");
     call({new_boat(), new_boat()});
@@ -400,10 +400,10 @@ void append_to(vorn_execute_data* frame, vval* result) {
     vorn_array* array;
     vval* note = nullptr;
     if (!read_args(frame, writable(array), OPTIONAL, by_ref(note))) return;
-    vval one = made(&vval::set_long, 1);
+    vval one = vorn_long_value(1);
     vorn_hash_next_index_insert(array, &one);
     if (!note) return;
-    vval text = made(&vval::set_new_string, vorn_string_init("changed"));
+    vval text = vorn_text_value("changed");
     vval_replace(note, &text);
 }
 
@@ -411,7 +411,9 @@ vval reference_to(vval value) {
     auto* reference = emalloc<vorn_reference>();
     reference->gc = {2, VVAL_REFERENCE}; // the test keeps one holder
     vval_move(&reference->val, &value);
-    return made(&vval::set_reference, reference);
+    vval result;
+    result.set_reference(reference);
+    return result;
 }
 
 TEST(Parameters, ChangeOnlyTheVariableThatWasPassed) {
@@ -430,7 +432,7 @@ void append_text(vorn_execute_data* frame, vval* result) {
     vorn_array* array;
     vorn_string* text;
     if (!read_args(frame, writable(array), text)) return;
-    vval copy = made(&vval::set_string, vorn_string_copy(text));
+    vval copy = vorn_string_value(vorn_string_copy(text));
     vorn_hash_next_index_insert(array, &copy);
 }
 
@@ -462,9 +464,9 @@ TEST(Parameters, CanBeReadQuietlyOrWithExceptions) {
         if (read_args_or_throw(frame, number)) result->set_long(number);
     });
     EXPECT_EQ(show(call({test_list({1})})), "true");
-    EXPECT_EQ(show(call({made(&vval::set_long, 5)})), "5");
+    EXPECT_EQ(show(call({vorn_long_value(5)})), "5");
     EXPECT_EQ(engine_last_error, "");
-    call({made(&vval::set_new_string, vorn_string_init("no function"))});
+    call({vorn_text_value("no function")});
     EXPECT_EQ(call.thrown, "TypeError");
     call({});
     EXPECT_EQ(call.thrown, "ArgumentCountError");
@@ -481,14 +483,14 @@ TEST(Parameters, FetchAResourceWhenAllIsConverted) {
         vorn_string* text;
         if (read_args(frame, of_resource(record, type, "counter", result), text)) result->set_long(*record);
     });
-    EXPECT_EQ(show(call({made(&vval::set_resource, resource), made(&vval::set_empty_string)})), "7");
+    EXPECT_EQ(show(call({vorn_resource_value(resource), vorn_empty_string_value()})), "7");
     fake_object closer;
     closer.handlers.cast_object = [](vval*, vval* result, int) {
         vorn_list_close(resource);
         result->set_empty_string();
         return SUCCESS;
     };
-    EXPECT_EQ(show(call({made(&vval::set_resource, resource), closer.value})), "false");
+    EXPECT_EQ(show(call({vorn_resource_value(resource), closer.value})), "false");
     EXPECT_EQ(engine_last_error, "foo(): supplied resource is not a valid counter resource");
     vorn_list_delete(resource);
 }
