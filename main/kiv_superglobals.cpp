@@ -176,6 +176,12 @@ int kiv_hash_environment() {
     return SUCCESS;
 }
 
+vorn_array* kiv_server_variables() {
+    vval* server = vorn_hash_str_find_ind(&executor_globals.symbol_table, "_SERVER");
+    server = server ? vval_deref(server) : nullptr;
+    return server && server->is_array() ? server->arr : nullptr;
+}
+
 // The program's arguments, or what a query string such as "one+two" has instead.
 void kiv_build_argv(const char* text, vval* target) {
     const zovu_request_info& request = zovu_globals.request_info;

@@ -233,6 +233,8 @@ void kiv_std_post_handler(char* content_type, void* target);
 // caller's.
 void kiv_startup_auto_globals();
 int kiv_hash_environment(); // those of a new request
+// $_SERVER as the script has left it; null when that is no array, or when no script has named it yet.
+vorn_array* kiv_server_variables();
 void kiv_build_argv(const char* text, vval* target);
 void kiv_default_import_environment(vval* target);
 extern void (*kiv_import_environment_variables)(vval* target); // fills _ENV and _SERVER; the front end may replace it

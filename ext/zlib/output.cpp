@@ -45,11 +45,22 @@ struct {
     size_t under_way;                     // how much of it hasn't come by
 } page;
 
-int kiv_zlib_output_encoding() {
+// The request's own header counts only until the script has $_SERVER, where it can change it.
+const char* accepted_codings() {
     constexpr string_view name = "HTTP_ACCEPT_ENCODING";
+    if (const vorn_array* server = kiv_server_variables()) {
+        vval* text = vorn_hash_str_find(server, name);
+        text = text ? vval_deref(text) : nullptr;
+        return text && text->is_string() ? text->str->bytes : nullptr;
+    }
+    return zovu_module_record.getenv ? zovu_module_record.getenv(name.data(), name.size()) : nullptr;
+}
+
+int kiv_zlib_output_encoding() {
     int& coding = zlib_globals.compression_coding;
-    const char* accepted =
-        coding || !zovu_module_record.getenv ? nullptr : zovu_module_record.getenv(name.data(), name.size());
+    if (page.is_wanted || page.codec.state) return coding; // it is in use
+    const char* accepted = accepted_codings();
+    coding = 0;
     if (accepted && std::strstr(accepted, "gzip")) coding = ZLIB_ENCODING_GZIP;
     else if (accepted && std::strstr(accepted, "deflate")) coding = ZLIB_ENCODING_DEFLATE;
     return coding;

@@ -24,6 +24,7 @@ expect 0 '*Cannot use both zlib.output_compression and output_handler together!!
 
 cat >www/page.kiv <<'END'
 <?kiv
+if (isset($_GET['accept'])) $_SERVER['HTTP_ACCEPT_ENCODING'] = $_GET['accept'];
 if ($_GET['by'] === 'directive') ini_set('zlib.output_compression', 'On');
 if ($_GET['by'] === 'handler') ob_start('ob_gzhandler');
 if (isset($_GET['clean'])) { echo 'thrown away'; ob_clean(); }
@@ -102,6 +103,7 @@ for by in directive handler; do
     expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page "by=$by&clean" --compressed
     expect 0 'Vary: Accept-Encoding Content-Encoding: deflate' page by=$by --compressed -H 'Accept-Encoding: deflate'
     expect 0 '' page "by=$by&length" --compressed
+    expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page "by=$by&accept=gzip" --compressed -H 'Accept-Encoding: none'
 done
 # What is behind a compressed part belongs to it, and a part that never leaves names no coding.
 buffers() {
@@ -124,4 +126,5 @@ expect 0 'page, more gzip' buffers 'cleaned packer'
 expect 0 'page gzip' buffers packed directive
 expect 0 '' page by=directive
 expect 0 'Vary: Accept-Encoding' page by=handler
+expect 0 'Vary: Accept-Encoding' page 'by=handler&accept=' --compressed
 finish

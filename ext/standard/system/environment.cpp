@@ -98,11 +98,9 @@ void free_options(kiv_option* options) {
 // $_SERVER['argv'], else $argv; null when there is no such array.
 vorn_array* find_arguments() {
     vorn_is_auto_global("_SERVER");
-    vorn_array* globals = &executor_globals.symbol_table;
-    vval* server = vorn_hash_str_find_ind(globals, "_SERVER");
-    server = server ? vval_deref(server) : nullptr;
-    vval* found = server && server->is_array() ? vorn_hash_str_find_ind(server->arr, "argv") : nullptr;
-    if (!found) found = vorn_hash_str_find_ind(globals, "argv");
+    vorn_array* server = kiv_server_variables();
+    vval* found = server ? vorn_hash_str_find_ind(server, "argv") : nullptr;
+    if (!found) found = vorn_hash_str_find_ind(&executor_globals.symbol_table, "argv");
     found = found ? vval_deref(found) : nullptr;
     return found && found->is_array() ? vorn_array_for_call(found) : nullptr;
 }

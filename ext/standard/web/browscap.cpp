@@ -7,6 +7,7 @@
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
 #include "main/kiv_from_above.h"
+#include "main/zovu.h"
 
 using std::string_view;
 
@@ -227,8 +228,8 @@ const browscap_data* data_for_request() {
 
 vorn_string* agent_of_request() {
     vorn_is_auto_global("_SERVER");
-    vval* server = &core_globals.http_globals[TRACK_VARS_SERVER];
-    vval* agent = server->is_array() ? vorn_hash_str_find(server->arr, "HTTP_USER_AGENT") : nullptr;
+    vorn_array* server = kiv_server_variables();
+    vval* agent = server ? vorn_hash_str_find(server, "HTTP_USER_AGENT") : nullptr;
     return agent && vval_deref(agent)->is_string() ? vval_deref(agent)->str : nullptr;
 }
 
