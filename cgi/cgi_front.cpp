@@ -16,6 +16,7 @@
 using std::string_view;
 
 cgi_front_state cgi_front_globals;
+int cgi_output_error;
 
 namespace {
 
@@ -153,9 +154,21 @@ void cgi_front_log(const char* message, int) {
     if (!cgi_front_globals.fastcgi_logging || !cgi_channel_in_use->log(message)) std::fprintf(stderr, "%s\n", message);
 }
 
+// Keeps the first error. A reader that has seen enough is none.
+template <class Result> Result noting_failure(Result result) {
+    if (result < 0 && errno != EPIPE && errno != ECONNRESET && !cgi_output_error) cgi_output_error = errno;
+    return result;
+}
+
+ssize_t write_output(const char* bytes, size_t n) {
+    return noting_failure(vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }));
+}
+
+bool flush_output() { return noting_failure(std::fflush(stdout)) == 0; }
+
 // A server likes its body to be taken, but may send no more of it once the answer has begun: nothing is waited for.
 bool finish_process_request() {
-    const bool is_sent = std::fflush(stdout) == 0;
+    const bool is_sent = flush_output();
     constexpr int64_t most = 1 << 20;
     int64_t left = std::min(zovu_globals.request_info.content_length - zovu_globals.read_post_bytes, most);
     char block[16384];
@@ -194,9 +207,8 @@ const cgi_channel cgi_process_channel = {
     .each = each_of_environment,
     .read_body = [](char* buffer,
                     size_t n) { return vorn_uninterrupted([=] { return read(STDIN_FILENO, buffer, n); }); },
-    .write = [](const char* bytes,
-                size_t n) { return vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }); },
-    .flush = [] { return std::fflush(stdout) == 0; },
+    .write = write_output,
+    .flush = flush_output,
     .log = [](const char*) { return false; },
     .finish = finish_process_request,
     .stop = [] {},

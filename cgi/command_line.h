@@ -1,6 +1,7 @@
 // What the program's arguments ask for.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -25,6 +26,9 @@ struct cgi_command_line {
     int64_t warm_up_runs = 0;
     int64_t runs = 1;
 
+    bool has_options() const {
+        return std::any_of(argv, argv + argc, [](const char* argument) { return *argument == '-'; });
+    }
     // What may change how the interpreter starts.
     void read_startup_options(zovu_module* module);
     // True: there is something to do. False: the program ends with the status.

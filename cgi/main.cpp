@@ -1,7 +1,9 @@
 // kiv-cgi: serves the requests of a web server, one as a CGI program or many as a FastCGI server, or runs a script from
 // the command line.
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 
 #include "Vorn/compiler/vorn_compile.h"
@@ -249,11 +251,15 @@ int main(int argc, char** argv) {
     int status = failure_status;
     if (is_cgi && !may_serve_directly()) {
         refuse_request(print_security_alert);
-    } else if (is_cgi && line.is_query && argc > 1) {
+    } else if (is_cgi && line.is_query && line.has_options()) {
         // The arguments may be the visitor's, and must not count, or the administrator's, and must.
         refuse_request([] { kiv_printf("%s", "The query looks like a command-line option.\n"); });
     } else if (!vorn_guard([&] { status = serve_all(line, server); })) {
         status = 255;
+    }
+    if (cgi_output_error) {
+        std::fprintf(stderr, "The output could not be written: %s\n", std::strerror(cgi_output_error));
+        if (!status) status = failure_status;
     }
     zovu_globals.server_context = nullptr;
     kiv_module_shutdown_for_exit();

@@ -37,6 +37,12 @@ expect 0 "read, line 1" eval 'kiv -q <<<"<?kiv echo \"read, line \", __LINE__;"'
 echo '<?kiv echo file_get_contents("/dev/stdin");' >stdin.kiv
 expect 0 "from a pipe" eval 'echo from a pipe | kiv -q stdin.kiv'
 expect 0 included kiv -q folder/folder.kiv
+full="The output could not be written: No space left on device"
+expect 255 "$full" eval 'kiv -q run.kiv >/dev/full'
+expect 255 "$full" eval 'kiv -q -d output_buffering=99 run.kiv >/dev/full'
+expect 255 "$full" eval 'kiv -q -d ignore_user_abort=1 run.kiv >/dev/full'
+expect 255 "$full" eval 'kiv -v >/dev/full'
+expect 0 0 eval 'yes "<?kiv echo str_repeat(\"long\\n\", 99999);" | head -1 >long.kiv; kiv -q long.kiv | head -1 >/dev/null; echo ${PIPESTATUS[0]}'
 expect 255 "*Failed opening required './part'*" kiv -q -C folder/folder.kiv
 echo '<?kiv ob_start(); echo "buffered"; for ($text = "0123456789abcdef"; ; ) $text .= $text;' >greedy.kiv
 expect 255 "buffered*Allowed memory size of 8388608 bytes exhausted*" \

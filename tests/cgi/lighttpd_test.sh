@@ -38,9 +38,11 @@ printf '#!/bin/sh\nunset REDIRECT_STATUS\nexec "%s"\n' "$KIV_CGI" >direct
 printf '#!/bin/sh\nexec "%s"\n' "$KIV_CGI" >bare
 chmod +x guarded direct bare
 for kind in bare guarded direct; do echo '<?kiv echo function_exists("strlen") ? "free" : "guarded";' >www/options.$kind; done
+cp www/options.{bare,kiv}
 expect 0 "guarded 200" ask -w ' %{http_code}' "$site/options.guarded?x"
 expect 0 "The query*400" ask -w ' %{http_code}' "$site/options.guarded?-"
 expect 0 "free 200" ask -w ' %{http_code}' "$site/options.bare?-s"
+expect 0 "free 200" ask -w ' %{http_code}' "$site/options.kiv?-date" # the server passes the path as an argument
 expect 0 "*Security Alert*400" ask -w ' %{http_code}' -H 'Redirect-Status: 200' "$site/options.direct"
 
 echo '<?kiv echo str_repeat("x", 200000);' >www/long.kiv
