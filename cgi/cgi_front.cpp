@@ -161,7 +161,12 @@ template <class Result> Result noting_failure(Result result) {
 }
 
 ssize_t write_output(const char* bytes, size_t n) {
-    return noting_failure(vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); }));
+    for (;;) {
+        const ssize_t written = vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); });
+        if (written >= 0 || errno != EAGAIN) return noting_failure(written);
+        pollfd output{STDOUT_FILENO, POLLOUT, 0}; // another program that has the same terminal or pipe doesn't wait
+        poll(&output, 1, -1);
+    }
 }
 
 bool flush_output() { return noting_failure(std::fflush(stdout)) == 0; }

@@ -44,6 +44,7 @@ extern const cgi_channel* cgi_channel_in_use; // that one, until the program cho
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
 
 extern bool cgi_was_started_by_server; // with a client at standard input and output
+extern int cgi_output_error;           // why standard output took no more; 0: it did, or its reader had seen enough
 void cgi_set_up_request();             // from the server's variables
 
 // Settings of the script's host and folder, and those that users keep in files there.

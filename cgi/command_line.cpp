@@ -213,12 +213,7 @@ bool cgi_command_line::read_run_options(int* status) {
             no_headers = true;
             behaviour = CGI_LINT;
             break;
-        case 'm':
-            zovu_globals.headers_sent = true;
-            print_modules();
-            kiv_output_end_all();
-            *status = 0;
-            return false;
+        case 'm': *status = print_in_request(print_modules, false); return false;
         case 'q': no_headers = true; break;
         case 'v': *status = print_in_request(print_version, false); return false;
         case 'w': behaviour = CGI_STRIP; break;

@@ -1,5 +1,8 @@
 // kiv-cgi: serves the requests of a web server, one as a CGI program or many as a FastCGI server, or runs a script from
 // the command line.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -183,6 +186,13 @@ void survive_broken_pipes() {
     sigaction(SIGPIPE, &action, nullptr);
 }
 
+// A file that a script opens must not become its standard output. What takes the place of a closed stream can't be
+// used, either, so that it still shows that output is lost.
+void fill_closed_streams() {
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", stream == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+}
+
 void print_elapsed(const timespec& start) {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
@@ -233,6 +243,7 @@ int serve_all(cgi_command_line& line, fcgi_server& server) {
 } // namespace
 
 int main(int argc, char** argv) {
+    fill_closed_streams();
     survive_broken_pipes();
     vorn_signal_startup();
     zovu_module* front = &cgi_front_module;

@@ -42,6 +42,20 @@ expect 255 "$full" eval 'kiv -q run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -q -d output_buffering=99 run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -q -d ignore_user_abort=1 run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -v >/dev/full'
+expect 255 "$full" eval 'kiv -m >/dev/full'
+# A closed stream stays closed, whatever file the script opens; one that its other users don't wait for is waited for.
+echo '<?kiv $f = fopen("log", "w"); echo "page"; fwrite($f, "entry");' >logs.kiv
+expect 255 "*Bad file descriptor*" eval 'kiv -q logs.kiv >&-'
+expect 0 entry eval 'kiv -q -d ignore_user_abort=1 logs.kiv >&- 2>&-; cat log'
+echo '<?kiv echo str_repeat("long", 99999);' >much.kiv
+expect 0 399996 eval 'python3 -c "
+import os, select, subprocess, sys
+r, w = os.pipe()
+os.set_blocking(w, False)
+subprocess.Popen(sys.argv[1:], stdout=w)
+while select.select([], [w], [], 0)[1]: pass
+os.close(w)
+print(len(open(r).read()))" "$KIV_CGI" -q much.kiv'
 expect 0 0 eval 'yes "<?kiv echo str_repeat(\"long\\n\", 99999);" | head -1 >long.kiv; kiv -q long.kiv | head -1 >/dev/null; echo ${PIPESTATUS[0]}'
 expect 255 "*Failed opening required './part'*" kiv -q -C folder/folder.kiv
 echo '<?kiv ob_start(); echo "buffered"; for ($text = "0123456789abcdef"; ; ) $text .= $text;' >greedy.kiv
