@@ -157,6 +157,8 @@ void run_callback() {
     if (!called) kiv_warn("Could not call the zovu_header_callback");
     _efree(error);
     vval_release(&callback);
+    vval late = std::exchange(zovu_globals.callback_func, vval{}); // registered by the callback itself
+    vval_release(&late);
 }
 
 void send_one_by_one() {
@@ -219,9 +221,8 @@ int zovu_add_header_ex(char* line, size_t length, bool duplicate, bool replace) 
     return result;
 }
 
-int zovu_send_headers() {
-    if (zovu_globals.headers_sent || zovu_globals.request_info.no_headers) return SUCCESS;
-
+void zovu_complete_headers() {
+    if (zovu_globals.headers_sent || zovu_globals.request_info.no_headers) return;
     zovu_response_headers& response = zovu_globals.zovu_headers;
     if (response.send_default_content_type && zovu_module_record.send_headers) {
         zovu_header type;
@@ -236,8 +237,14 @@ int zovu_send_headers() {
         response.send_default_content_type = false;
     }
     run_callback();
-    if (zovu_globals.headers_sent) return SUCCESS; // by what the callback printed
+}
 
+int zovu_send_headers() {
+    zovu_complete_headers();
+    // What the callback printed may have sent them.
+    if (zovu_globals.headers_sent || zovu_globals.request_info.no_headers) return SUCCESS;
+
+    zovu_response_headers& response = zovu_globals.zovu_headers;
     zovu_globals.headers_sent = true;
     int sent = zovu_module_record.send_headers ? zovu_module_record.send_headers(&response) : HEADERS_DO_SEND;
     if (sent == HEADERS_DO_SEND) send_one_by_one();

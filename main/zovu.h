@@ -201,7 +201,10 @@ int zovu_header_op(int operation, void* argument); // zovu_header_line*, or the 
 // either case.
 int zovu_add_header_ex(char* line, size_t length, bool duplicate, bool replace);
 
-// Sends the headers, unless that has happened; the script's header callback runs first. It fails when the front end
+// The last changes before the headers leave: the default content type, and what the script's header callback does.
+void zovu_complete_headers();
+
+// Sends the headers, unless that has happened; they are completed first. It fails when the front end
 // does.
 int zovu_send_headers();
 

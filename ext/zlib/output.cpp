@@ -1,7 +1,6 @@
 // Compressed pages: the directive zlib.output_compression, and ob_gzhandler as an output handler and as a function.
 #include <climits>
 #include <optional>
-#include <string>
 #include <utility>
 
 #include "Vorn/runtime/vorn_ini.h"
@@ -30,19 +29,22 @@ struct kiv_zlib_globals {
 enum body_way {
     UNDECIDED,
     AS_IT_COMES,
-    GIVEN,      // it begins with compressed bytes that a script has got
-    COMPRESSED, // here
+    COMPRESSED,
+    MEASURED, // packed by a script, which has given its length
 };
 
 // The page's body on its way from the buffers to the server. From its first compressed byte on, everything belongs to
-// one stream, which the request's end completes.
+// one stream, which the request's end completes. What a script has got packed and prints is unpacked on that way, as
+// there may be other text around it. The memory limit must not strike in the middle of a stream.
 struct {
     body_way way;
-    zlib_codec codec{.persistent = true}; // the memory limit must not strike in the middle of a stream
-    bool is_wanted;                       // a buffer has let its text through to be compressed here
-    bool was_given;                       // a script has got compressed bytes, which may come by here
-    std::string given_end;                // of what the script has got; empty: that goes on
-    size_t under_way;                     // how much of it hasn't come by
+    bool is_wanted; // a buffer has let its text through to be compressed here
+    zlib_codec codec{.persistent = true};
+    zlib_codec packer{.persistent = true};   // for scripts; in use until the last part
+    zlib_codec unpacker{.persistent = true}; // in use until the end of a stream that comes by
+    const void* packs_for;                   // the handler whose text goes through the packer; null: a script's call
+    bool was_given;                          // a script has got packed bytes
+    size_t under_way;                        // how many of them haven't come by
 } page;
 
 // The request's own header counts only until the script has $_SERVER, where it can change it.
@@ -58,7 +60,7 @@ const char* accepted_codings() {
 
 int kiv_zlib_output_encoding() {
     int& coding = zlib_globals.compression_coding;
-    if (page.is_wanted || page.codec.state) return coding; // it is in use
+    if (page.is_wanted || page.was_given || page.packer.state) return coding; // it is in use
     const char* accepted = accepted_codings();
     coding = 0;
     if (accepted && std::strstr(accepted, "gzip")) coding = ZLIB_ENCODING_GZIP;
@@ -69,11 +71,13 @@ int kiv_zlib_output_encoding() {
 void add_header(string_view line, bool replace) {
     zovu_add_header_ex(const_cast<char*>(line.data()), line.size(), true, replace);
 }
+void remove_header(string_view name) {
+    zovu_header_line header{name.data(), name.size(), 0};
+    zovu_header_op(HEADER_OP_DELETE, &header);
+}
 void add_vary_header() { add_header("Vary: Accept-Encoding", false); }
 
-int begin_page() {
-    return page.codec.begin_deflating(zlib_globals.output_compression_level, zlib_globals.compression_coding);
-}
+int begin(zlib_codec& codec, int64_t level) { return codec.begin_deflating(level, zlib_globals.compression_coding); }
 
 std::optional<string_view> response_header(string_view name) {
     for (const vorn_llist_element* e = zovu_globals.zovu_headers.headers.head; e; e = e->next) {
@@ -93,6 +97,17 @@ bool is_compressed(string_view text, int coding) {
     return start.size() == 2 && (byte(0) & 15) == Z_DEFLATED && (byte(0) << 8 | byte(1)) % 31 == 0;
 }
 
+// What a script gets has two empty blocks behind its header. Compressors don't write that, so it is found in any text.
+constexpr string_view empty_block{"\0\0\0\xFF\xFF", 5}, mark{"\0\0\0\xFF\xFF\0\0\0\xFF\xFF", 10};
+
+size_t find_packed(string_view text) {
+    const int coding = zlib_globals.compression_coding;
+    const size_t header = coding == ZLIB_ENCODING_GZIP ? 10 : 2;
+    const size_t found = page.was_given ? text.find(mark) : text.npos;
+    const bool is_start = found != text.npos && found >= header && is_compressed(text.substr(found - header), coding);
+    return is_start ? found - header : text.npos;
+}
+
 // A script may name the coding and still leave the work to the buffer, so the first bytes tell.
 bool is_encoded(string_view text) {
     const auto coding = response_header("Content-Encoding");
@@ -101,20 +116,72 @@ bool is_encoded(string_view text) {
     return !vorn_equals_ci(*coding, "deflate") || is_compressed(text, ZLIB_ENCODING_DEFLATE);
 }
 
+// Hands on what the next bytes of a packed stream hold, and takes them off the text.
+template <class Take> void unpack(string_view& text, Take take) {
+    z_stream& stream = page.unpacker.stream;
+    // A stream whose handler has failed or was dropped ends in the middle, and other text follows.
+    const bool may_be_cut = page.packer.state && (page.under_way || stream.total_in);
+    const string_view part = text.substr(0, may_be_cut ? std::min<size_t>(page.under_way, INT_MAX) : INT_MAX);
+    stream.next_in = reinterpret_cast<const Bytef*>(part.data());
+    stream.avail_in = static_cast<uInt>(part.size());
+    int status = part.empty() ? Z_STREAM_END : Z_OK;
+    char piece[16384];
+    for (stream.avail_out = 0; status == Z_OK && !stream.avail_out;) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece);
+        stream.avail_out = sizeof piece;
+        status = inflate(&stream, Z_NO_FLUSH);
+        take(string_view{piece, sizeof piece - stream.avail_out});
+    }
+    size_t used = part.size() - stream.avail_in;
+    if (status == Z_DATA_ERROR && used)
+        --used; // behind a stream that was left unfinished the next begins with this byte
+    text.remove_prefix(used);
+    page.under_way -= std::min(used, page.under_way);
+    if (status != Z_OK && status != Z_BUF_ERROR) page.unpacker.end();
+}
+
+// Hands on the text with all that is packed in it unpacked.
+template <class Take> void unpack_all(string_view text, Take take) {
+    while (!text.empty()) {
+        if (page.unpacker.state) {
+            unpack(text, take);
+            continue;
+        }
+        size_t packed = find_packed(text);
+        if (packed != text.npos && page.unpacker.begin_inflating(zlib_globals.compression_coding) != Z_OK)
+            packed = text.npos;
+        take(text.substr(0, packed));
+        text.remove_prefix(std::min(packed, text.size()));
+    }
+}
+
+// One whole stream and nothing else.
+bool is_packed_whole(string_view text) {
+    if (find_packed(text) != 0 || page.unpacker.begin_inflating(zlib_globals.compression_coding) != Z_OK) return false;
+    const size_t under_way = page.under_way;
+    unpack(text, [](string_view) {});
+    const bool has_ended = !page.unpacker.state;
+    page.unpacker.end();
+    page.under_way = under_way;
+    return has_ended && text.empty();
+}
+
 // The first bytes decide, before the headers leave.
 body_way way_for(string_view text) {
     if (zovu_globals.headers_sent) return AS_IT_COMES;
     const int coding = zlib_globals.compression_coding;
-    const bool has_length = response_header("Content-Length").has_value();
-    const bool is_given = page.was_given && is_compressed(text, coding);
-    if (!is_given &&
-        (!page.is_wanted || !zlib_globals.output_compression || has_length || is_encoded(text) || begin_page() != Z_OK))
+    const bool has_length = response_header("Content-Length").has_value(), is_packed = find_packed(text) != text.npos;
+    if (!is_packed && (!page.is_wanted || !zlib_globals.output_compression || has_length || is_encoded(text)))
         return AS_IT_COMES;
+    const bool is_measured = has_length && is_packed_whole(text);
+    if (!is_measured && begin(page.codec, zlib_globals.output_compression_level) != Z_OK) return AS_IT_COMES;
     add_header(coding == ZLIB_ENCODING_GZIP ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
-    return !is_given ? COMPRESSED : has_length ? AS_IT_COMES : GIVEN;
+    if (is_measured) return MEASURED;
+    if (has_length) remove_header("Content-Length");
+    return COMPRESSED;
 }
 
-void send_compressed(string_view text, int flush) {
+void compress(string_view text, int flush) {
     z_stream& stream = page.codec.stream;
     char piece[16384];
     do {
@@ -133,61 +200,46 @@ void send_compressed(string_view text, int flush) {
 
 void kiv_zlib_send_body(const char* bytes, size_t length) {
     if (!bytes) {
-        if (page.way != COMPRESSED && (page.way != GIVEN || !page.given_end.empty())) return;
-        send_compressed({}, Z_FINISH);
+        if (page.way != COMPRESSED) return;
+        compress({}, Z_FINISH);
         return kiv_output_set_status(KIV_OUT_MUTED); // nothing may follow
     }
-    string_view text{bytes, length};
-    if (page.way == UNDECIDED) {
-        page.way = way_for(text);
-        kiv_output_send(nullptr, 0); // what a script prints while the headers are sent comes first
-    }
-    if (page.way == GIVEN) { // up to the stream's end, or to the text of a handler that has failed
-        const size_t end = page.given_end.empty() ? page.under_way : text.find(page.given_end);
-        kiv_output_send(text.data(), std::min(end, text.size()));
-        page.under_way -= std::min(text.size(), page.under_way);
-        if (end >= text.size()) return;
-        text.remove_prefix(end + page.given_end.size());
-        page.way = COMPRESSED;
-    }
-    // Whatever comes in leaves whole, so that the client can show it.
-    if (page.way != COMPRESSED) kiv_output_send(text.data(), text.size());
-    else if (!text.empty()) send_compressed(text, Z_SYNC_FLUSH);
+    const string_view text{bytes, length};
+    if (page.way == UNDECIDED) zovu_complete_headers(); // a script may print something there, which comes first
+    if (page.way == UNDECIDED) page.way = way_for(text);
+    if (page.way == MEASURED) return kiv_output_send(bytes, length);
+    if (page.way == AS_IT_COMES) return unpack_all(text, [](string_view t) { kiv_output_send(t.data(), t.size()); });
+    unpack_all(text, [](string_view t) { compress(t, Z_NO_FLUSH); });
+    compress({}, Z_SYNC_FLUSH); // whatever comes in leaves whole, so that the client can show it
 }
 
-// How the codec's stream would end now.
-std::string end_of(zlib_codec& codec) {
-    z_stream copy;
-    char end[64];
-    if (deflateCopy(&copy, &codec.stream) != Z_OK) return {};
-    copy.next_out = reinterpret_cast<Bytef*>(end);
-    copy.avail_out = sizeof end;
-    deflate(&copy, Z_FINISH);
-    deflateEnd(&copy);
-    return {end, sizeof end - copy.avail_out};
-}
-
-// Gives a script compressed bytes, for one call of a handler. They make a whole stream, though the page can go on with
-// it when they have left. False when the text is to stay as it is.
-bool give_compressed(int operation, string_view text, smart_str* output) {
-    const bool is_final = operation & KIV_OUTPUT_HANDLER_FINAL;
+// Gives a script packed bytes, for one call of a handler. False when the text is to stay as it is.
+bool pack(int operation, string_view text, smart_str* output) {
+    zlib_codec& packer = page.packer;
+    const kiv_output_handler* handler = output_globals.running;
     if (operation & KIV_OUTPUT_HANDLER_START) {
-        if (zovu_globals.headers_sent || begin_page() != Z_OK) return false;
-        page.given_end.clear();
-        page.under_way = 0;
-    } else if (page.way == COMPRESSED || !page.given_end.empty()) {
-        return false;
+        // Another handler is in the middle of its stream, or all will be packed again.
+        if (zovu_globals.headers_sent || (packer.state && page.packs_for) || find_packed(text) != text.npos)
+            return false;
+        const bool leaves_next = handler && handler->level <= zlib_globals.first_level; // and is packed well there
+        if (begin(packer, leaves_next ? Z_BEST_SPEED : zlib_globals.output_compression_level) != Z_OK) return false;
+        page.packs_for = handler;
     }
-    if (operation & KIV_OUTPUT_HANDLER_CLEAN) { // what came out before may have left, so the stream goes on
-        if (is_final && page.way == GIVEN) page.way = COMPRESSED;
+    if (!packer.state || page.packs_for != handler) return false;
+    const bool is_final = operation & KIV_OUTPUT_HANDLER_FINAL, is_first = !packer.stream.total_out;
+    if (operation & KIV_OUTPUT_HANDLER_CLEAN) {
+        if (is_final && is_first) packer.end();
+        else if (is_final) page.packs_for = &page; // nobody goes on with it
         return true;
     }
-    const int flush = operation & KIV_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
-    if (zlib_is_error(page.codec.run(text, flush, output))) return false;
-    if (is_final) {
-        page.given_end = end_of(page.codec);
-        smart_str_append(output, page.given_end);
+    string_view nothing;
+    if (is_first) {
+        packer.run(nothing, Z_SYNC_FLUSH, output);
+        smart_str_append(output, empty_block);
     }
+    const int flush = is_final ? Z_FINISH : operation & KIV_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
+    if (zlib_is_error(packer.run(text, flush, output))) return false;
+    if (is_final) packer.end();
     page.under_way += smart_str_length(output);
     page.was_given = true;
     kiv_output_encoder = kiv_zlib_send_body;
@@ -219,11 +271,11 @@ int kiv_zlib_output_handler(void** was_used, kiv_output_context* context) {
     }
     // Scripts measure and keep what comes into a buffer of their own.
     smart_str output{};
-    const bool is_given = give_compressed(op, {context->in.data, context->in.used}, &output);
-    if (size_t length = smart_str_length(&output); is_given && length)
+    const bool is_packed = pack(op, {context->in.data, context->in.used}, &output);
+    if (size_t length = smart_str_length(&output); is_packed && length)
         context->out = {_estrndup(output.s->bytes, length), length, length, 1};
     smart_str_free(&output);
-    return is_given ? SUCCESS : FAILURE;
+    return is_packed ? SUCCESS : FAILURE;
 }
 
 kiv_output_handler* kiv_zlib_output_handler_init(const char* name, size_t length, size_t chunk_size, int flags) {
@@ -289,12 +341,9 @@ void fn_ob_gzhandler(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, data, flags)) return;
     return_value->set_false();
     if (!kiv_zlib_output_encoding()) return;
-    if (flags & KIV_OUTPUT_HANDLER_START) {
-        if (output_globals.running && page.was_given) return; // the text behind joins the page's stream as it leaves
-        if (!zovu_globals.headers_sent) add_vary_header();
-    }
+    if (flags & KIV_OUTPUT_HANDLER_START && !zovu_globals.headers_sent) add_vary_header();
     smart_str output{};
-    if (give_compressed(static_cast<int>(flags), data, &output)) return_value->set_string(smart_str_extract(&output));
+    if (pack(static_cast<int>(flags), data, &output)) return_value->set_string(smart_str_extract(&output));
     smart_str_free(&output);
 }
 
@@ -335,8 +384,8 @@ int kiv_zlib_output_request_startup(int, int) {
 int kiv_zlib_output_after_request() {
     zlib_globals.handler_registered = page.is_wanted = page.was_given = false;
     page.way = UNDECIDED;
-    page.codec.end();
-    page.given_end.clear();
+    page.under_way = 0;
+    for (zlib_codec* codec : {&page.codec, &page.packer, &page.unpacker}) codec->end();
     return SUCCESS;
 }
 

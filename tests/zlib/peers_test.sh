@@ -55,6 +55,21 @@ case 'within':
     echo 'page, ';
     ob_end_flush();
     if (isset($_GET['length'])) header('Content-Length: ' . ob_get_length());
+    if (isset($_GET['exit'])) exit;
+    break;
+case 'parts':
+    ob_start();
+    echo 'text, ';
+    foreach (['page, ', 'another, '] as $part) {
+        ob_start($buffer);
+        echo $part;
+        ob_end_flush();
+    }
+    break;
+case 'headers':
+    header_register_callback(function () { header_remove(); echo 'first, '; });
+    ob_start($buffer);
+    echo 'page, ';
     break;
 case 'dropped':
     ob_start();
@@ -108,17 +123,21 @@ done
 # What is behind a compressed part belongs to it, and a part that never leaves names no coding.
 buffers() {
     curl -s -D headers --compressed -G --data-urlencode "case=$1" "$site/buffers.kiv?${2:-}" | tr -cd '[:print:]'
-    sed -n 's/^Content-Encoding:\(.*\)\r/\1/p' headers
+    sed -n 's/^Content-Encoding:\(.*\)\r/\1/p; s/^\(Content-Length\):.*/ \1/p' headers
 }
 for query in ob_gzhandler packer 'packer directive'; do
     read -r by more <<<"$query"
     expect 0 'page, another, more gzip' buffers "ended $by" "$more"
     expect 0 'page, more gzip' buffers "within $by" "$more"
-    expect 0 'page,  gzip' buffers "within $by" "$more&length"
+    expect 0 'page, more gzip' buffers "within $by" "$more&length"
+    expect 0 $'page,  Content-Length\n gzip' buffers "within $by" "$more&length&exit"
+    expect 0 'text, page, another, more gzip' buffers "parts $by" "$more"
     expect 0 'page, more gzip' buffers "named $by" "$more"
     [[ ${USE_VORN_ALLOC:-} == 0 ]] || # only the heap of its own has a limit
         expect 0 'page, *Allowed memory size* gzip' buffers "full $by" "$more"
 done
+expect 0 'first, page, more gzip' buffers headers
+expect 0 'first, page, more' buffers 'headers packer'
 expect 0 more buffers dropped
 expect 0 more buffers 'dropped packer'
 expect 0 'page, dropped, kept, more gzip' buffers cleaned
