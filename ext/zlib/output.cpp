@@ -1,6 +1,7 @@
 // Compressed pages: the directive zlib.output_compression, and ob_gzhandler as an output handler and as a function.
 #include <climits>
 #include <optional>
+#include <string>
 #include <utility>
 
 #include "Vorn/runtime/vorn_ini.h"
@@ -30,7 +31,7 @@ enum body_way {
     UNDECIDED,
     AS_IT_COMES,
     COMPRESSED,
-    MEASURED, // packed by a script, which has given its length
+    COMPLETE, // a script had packed it and given its length, so nothing may follow
 };
 
 // The page's body on its way from the buffers to the server. From its first compressed byte on, everything belongs to
@@ -170,14 +171,15 @@ bool is_packed_whole(string_view text) {
 body_way way_for(string_view text) {
     if (zovu_globals.headers_sent) return AS_IT_COMES;
     const int coding = zlib_globals.compression_coding;
-    const bool has_length = response_header("Content-Length").has_value(), is_packed = find_packed(text) != text.npos;
-    if (!is_packed && (!page.is_wanted || !zlib_globals.output_compression || has_length || is_encoded(text)))
+    const auto length = response_header("Content-Length");
+    const bool is_packed = find_packed(text) != text.npos;
+    if (!is_packed && (!page.is_wanted || !zlib_globals.output_compression || length || is_encoded(text)))
         return AS_IT_COMES;
-    const bool is_measured = has_length && is_packed_whole(text);
+    const bool is_measured = length == std::to_string(text.size()) && is_packed_whole(text);
     if (!is_measured && begin(page.codec, zlib_globals.output_compression_level) != Z_OK) return AS_IT_COMES;
     add_header(coding == ZLIB_ENCODING_GZIP ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
-    if (is_measured) return MEASURED;
-    if (has_length) remove_header("Content-Length");
+    if (is_measured) return COMPLETE;
+    if (length) remove_header("Content-Length");
     return COMPRESSED;
 }
 
@@ -206,8 +208,11 @@ void kiv_zlib_send_body(const char* bytes, size_t length) {
     }
     const string_view text{bytes, length};
     if (page.way == UNDECIDED) zovu_complete_headers(); // a script may print something there, which comes first
-    if (page.way == UNDECIDED) page.way = way_for(text);
-    if (page.way == MEASURED) return kiv_output_send(bytes, length);
+    if (page.way == UNDECIDED) {
+        page.way = way_for(text);
+        if (page.way == COMPLETE) return kiv_output_send(bytes, length);
+    }
+    if (page.way == COMPLETE) return;
     if (page.way == AS_IT_COMES) return unpack_all(text, [](string_view t) { kiv_output_send(t.data(), t.size()); });
     unpack_all(text, [](string_view t) { compress(t, Z_NO_FLUSH); });
     compress({}, Z_SYNC_FLUSH); // whatever comes in leaves whole, so that the client can show it

@@ -143,6 +143,11 @@ expect 0 more buffers 'dropped packer'
 expect 0 'page, dropped, kept, more gzip' buffers cleaned
 expect 0 'page, more gzip' buffers 'cleaned packer'
 expect 0 'page gzip' buffers packed directive
+# Not every server cuts off what is behind the length that a page has given.
+echo '<?kiv ob_start(); ob_start("ob_gzhandler"); echo "page"; ob_end_flush(); header("Content-Length: " . ob_get_length());
+    ob_end_flush(); echo "more";' >measured.kiv
+expect 0 page eval 'REDIRECT_STATUS=1 REQUEST_METHOD=GET SCRIPT_FILENAME=$PWD/measured.kiv HTTP_ACCEPT_ENCODING=gzip \
+    "$KIV_CGI" | sed "1,/^\r$/d" | gzip -d'
 expect 0 '' page by=directive
 expect 0 'Vary: Accept-Encoding' page by=handler
 expect 0 'Vary: Accept-Encoding' page 'by=handler&accept=' --compressed
