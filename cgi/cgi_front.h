@@ -38,7 +38,6 @@ extern cgi_front_state cgi_front_globals;
 extern zovu_module cgi_front_module; // the record that the program hands over
 }
 
-extern int cgi_output_error;                  // why the standard output could not be written, or 0
 extern const cgi_channel cgi_process_channel; // a process for each request: environment, standard input and output
 extern const cgi_channel* cgi_channel_in_use; // that one, until the program chooses another
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
