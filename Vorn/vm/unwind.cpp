@@ -386,6 +386,8 @@ void vm_list_waiting(Frame* f, Frame* call, uint32_t op_num, void (*add)(void*, 
         uint32_t sent = count_sent(call, op);
         for (uint32_t i = 1; i <= sent; ++i) add(to, call->arg(i));
         if (call->has(FRAME_RELEASE_THIS)) add_object(call->This.obj);
+        // The result of `new` holds the object, too. With a destructor it must not count as garbage, as that would run.
+        if (call->has(FRAME_CONSTRUCTOR) && !call->This.obj->ce->destructor) add_object(call->This.obj);
         if (call->func->has(VORN_FN_CLOSURE)) add_object(closure_of(call->func));
     }
     for (const vorn_try_catch_element& region : std::span(code.try_catch, code.try_catch_count)) {
