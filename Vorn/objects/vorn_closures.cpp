@@ -296,29 +296,6 @@ void closure_call(Frame* frame, vval* result) {
     vval_release(&answer);
 }
 
-void create_from_callable(vval* result, const vorn_fcall_info_cache& callable) {
-    vorn_function* function = callable.function_handler;
-    vval object;
-    object.set_undef();
-    if (callable.object) object.set_object(callable.object);
-
-    if (!function->has(VORN_FN_TRAMPOLINE))
-        return vorn_create_fake_closure(result, function, function->common.scope, callable.called_scope, &object);
-    if (callable.object && callable.object->ce == vorn_ce_closure &&
-        vorn_string_equals(function->common.name, "__invoke")) {
-        vval_copy(result, &object);
-    } else {
-        vorn_function magic{};
-        magic.type = VORN_INTERNAL_FUNCTION;
-        magic.common.fn_flags = function->common.fn_flags & VORN_FN_STATIC;
-        magic.common.name = function->common.name;
-        magic.common.scope = function->common.scope;
-        magic.internal.handler = closure_call_magic;
-        vorn_create_fake_closure(result, &magic, magic.common.scope, callable.called_scope, &object);
-    }
-    free_trampoline(function);
-}
-
 void closure_from_callable(Frame* frame, vval* result) {
     vval* callable;
     if (!read_args(frame, as_passed(callable))) return;
@@ -328,10 +305,11 @@ void closure_from_callable(Frame* frame, vval* result) {
     char* error = nullptr;
     executor_globals.current_execute_data = frame->prev_execute_data; // what may be called is the caller's matter
     bool is_callable = vorn_is_callable_ex(callable, nullptr, 0, nullptr, &found, &error);
-    if (is_callable && !error) create_from_callable(result, found);
+    if (is_callable && !error) vorn_create_closure_from_callable(result, &found);
     executor_globals.current_execute_data = frame;
-    if (error) vorn_type_error("Failed to create closure from callable: %s", error);
-    else if (!is_callable) vorn_type_error("Failed to create closure from callable");
+    const bool has_thrown = executor_globals.exception; // a class loader
+    if (error && !has_thrown) vorn_type_error("Failed to create closure from callable: %s", error);
+    else if (!is_callable && !has_thrown) vorn_type_error("Failed to create closure from callable");
     if (error) _efree(error);
 }
 
@@ -416,6 +394,29 @@ void vorn_create_fake_closure(vval* result, vorn_function* function, vorn_class_
                               vorn_class_entry* called_scope, vval* this_ptr) {
     vorn_create_closure(result, function, scope, called_scope, this_ptr);
     as_closure(result->obj)->func.common.fn_flags |= VORN_FN_FAKE_CLOSURE;
+}
+
+void vorn_create_closure_from_callable(vval* result, const vorn_fcall_info_cache* callable) {
+    vorn_function* function = callable->function_handler;
+    vval object;
+    object.set_undef();
+    if (callable->object) object.set_object(callable->object);
+
+    if (!function->has(VORN_FN_TRAMPOLINE))
+        return vorn_create_fake_closure(result, function, function->common.scope, callable->called_scope, &object);
+    if (callable->object && callable->object->ce == vorn_ce_closure &&
+        vorn_string_equals(function->common.name, "__invoke")) {
+        vval_copy(result, &object);
+    } else {
+        vorn_function magic{};
+        magic.type = VORN_INTERNAL_FUNCTION;
+        magic.common.fn_flags = function->common.fn_flags & VORN_FN_STATIC;
+        magic.common.name = function->common.name;
+        magic.common.scope = function->common.scope;
+        magic.internal.handler = closure_call_magic;
+        vorn_create_fake_closure(result, &magic, magic.common.scope, callable->called_scope, &object);
+    }
+    free_trampoline(function);
 }
 
 vorn_function* vorn_get_closure_invoke_method(vorn_object* object) {

@@ -3,6 +3,8 @@
 
 #include "vorn_objects.h"
 
+struct vorn_fcall_info_cache;
+
 struct vorn_closure {
     vorn_object std;
     vorn_function func; // a copy of the whole record
@@ -24,6 +26,8 @@ void vorn_create_closure(vval* result, vorn_function* function, vorn_class_entry
                          vval* this_ptr);
 void vorn_create_fake_closure(vval* result, vorn_function* function, vorn_class_entry* scope,
                               vorn_class_entry* called_scope, vval* this_ptr);
+// The same for what a callable was resolved to. A function that was made for that one call is freed.
+void vorn_create_closure_from_callable(vval* result, const vorn_fcall_info_cache* callable);
 
 // Returns a stand-in for the closure's __invoke in request memory. It serves one call, which frees it; whoever does not
 // call it has to free it.

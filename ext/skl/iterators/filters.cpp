@@ -1,5 +1,6 @@
 // FilterIterator, which passes the elements that accept() likes, and the filters that ask a callback or for children.
-#include "Vorn/vm/call.h"
+#include "Vorn/objects/vorn_closures.h"
+#include "Vorn/runtime/vorn_api.h"
 #include "dual_iterator.h"
 
 void fn_filter_has_children(vorn_execute_data* frame, vval* return_value) {
@@ -48,16 +49,30 @@ void fn_get_children(vorn_execute_data* frame, vval* return_value) {
     if (read_args(frame, this_record(self))) skl_filter_children(*self, arguments, return_value);
 }
 
+// Children are filtered on behalf of whoever walks the filter. So a method that the caller may call, but not everybody,
+// or that it names by its own class, is kept as a closure.
+bool depends_on_caller(const vorn_callable& callback) {
+    const vorn_function* function = callback.cache.function_handler;
+    const vval* callable = &callback.info.function_name;
+    if (!function->common.scope || callable->is_object()) return false;
+    if (callable->is_string() || !function->has(VORN_FN_PUBLIC) || function->has(VORN_FN_TRAMPOLINE)) return true;
+    return !vval_deref(vorn_hash_index_find(callable->arr, 0))->is_object();
+}
+
 template <skl_dual_kind Kind, vorn_class_entry*& Required>
 void fn_construct_with_callback(vorn_execute_data* frame, vval*) {
     skl_dual_iterator* self = skl_dual_iterator_construct(frame, Kind);
     vorn_object* inner;
     vorn_callable callback;
     if (!self || !read_args_or_throw(frame, of_class(inner, Required), callback)) return;
-    if (callback.cache.function_handler->has(VORN_FN_TRAMPOLINE)) // it serves one call: each resolves the callable anew
-        free_trampoline(std::exchange(callback.cache.function_handler, nullptr));
     auto* filter = new (emalloc<skl_callback_filter>()) skl_callback_filter{callback};
-    vorn_hold_callable(&filter->info.function_name, &callback.info.function_name);
+    vval* callable = &filter->info.function_name;
+    if (depends_on_caller(callback)) {
+        vorn_create_closure_from_callable(callable, &callback.cache);
+        vorn_is_callable_ex(callable, nullptr, 0, nullptr, &filter->cache, nullptr);
+    } else {
+        vorn_hold_callable(callable, &callback.info.function_name);
+    }
     if (filter->cache.object) ++filter->cache.object->gc.refcount;
     filter->info.no_separation = false;
     self->callback_filter = filter;
