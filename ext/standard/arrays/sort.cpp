@@ -4,6 +4,7 @@
 
 #include "Vorn/base/vorn_sort.h"
 #include "Vorn/base/vorn_strtod.h"
+#include "Vorn/base/vorn_text_number.h"
 #include "Vorn/runtime/vorn_api.h"
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -40,10 +41,52 @@ int by_value(const Element* a, const Element* b) {
     return sign(VORN_LIKELY(plain) ? Compare(first, second) : compare_held<Compare>(first, second));
 }
 
+// A long text and what it is as a number, and with what follows the number ignored.
+struct read_text {
+    const vorn_string* text;
+    vorn_text_number number;
+    double leading;
+};
+
+// The two long texts that were compared last. Sorts compare one text with many others; reading a long one each time
+// would take them from milliseconds to minutes. The pointers only tell texts apart: nobody follows them.
+read_text last_read[2];
+
+// Once script code may have run, another text can lie in the same place.
+void forget_texts() { last_read[0].text = last_read[1].text = nullptr; }
+
+// Reads the text, unless it was among the last. What is known of the other one stays.
+const read_text& read_once(const vorn_string* text, const vorn_string* other) {
+    for (const read_text& known : last_read)
+        if (known.text == text) return known;
+    read_text& place = last_read[last_read[0].text == other];
+    return place = {text, vorn_text_number(text), vorn_strtod(text->bytes, nullptr)};
+}
+
+bool are_short(const vorn_string* a, const vorn_string* b) { return a->len < 64 && b->len < 64; }
+
+int compare_texts(vorn_string* a, vorn_string* b) {
+    if (a == b) return 0;
+    if (VORN_LIKELY(are_short(a, b))) return vorni_smart_strcmp(a, b);
+    const read_text &first = read_once(a, b), &second = read_once(b, a);
+    return vorn_compare_texts(first.number, a, second.number, b);
+}
+
+int compare_numeric(vval* a, vval* b) {
+    if (a->is_string() && b->is_string() && !are_short(a->str, b->str))
+        return compare_doubles(read_once(a->str, b->str).leading, read_once(b->str, a->str).leading);
+    int order = numeric_compare_function(a, b);
+    forget_texts();
+    return order;
+}
+
 int compare_regular(vval* a, vval* b) {
     if (a->is_long() && b->is_long()) return compare_longs(a->num, b->num);
+    if (a->is_string() && b->is_string()) return compare_texts(a->str, b->str);
     vval order;
-    return compare_function(&order, a, b) == SUCCESS ? static_cast<int>(order.num) : 0;
+    int result = compare_function(&order, a, b) == SUCCESS ? static_cast<int>(order.num) : 0;
+    forget_texts();
+    return result;
 }
 // Not the two swapped: where there is no order, the answer must be the opposite of the ascending one, too.
 int compare_regular_descending(vval* a, vval* b) { return -compare_regular(a, b); }
@@ -108,7 +151,7 @@ int compare_key_with_long(const vorn_string* key, int64_t other) {
     }
 }
 int by_regular_key(const Element* a, const Element* b) {
-    if (a->key && b->key) return vorni_smart_strcmp(a->key, b->key);
+    if (a->key && b->key) return compare_texts(a->key, b->key);
     if (a->key) return compare_key_with_long(a->key, static_cast<int64_t>(b->h));
     if (b->key) return -compare_key_with_long(b->key, static_cast<int64_t>(a->h));
     return compare_longs(static_cast<int64_t>(a->h), static_cast<int64_t>(b->h));
@@ -360,9 +403,10 @@ constexpr vorn_constant_entry constants[] = {
 extern "C" {
 
 vorn_bucket_compare_func kiv_sort_value_comparator(int64_t flags, bool descending) {
+    forget_texts();
     bool fold_case = flags & SORT_FLAG_CASE;
     switch (flags & ~SORT_FLAG_CASE) {
-    case SORT_NUMERIC: return in_order<by_value<numeric_compare_function>>(descending);
+    case SORT_NUMERIC: return in_order<by_value<compare_numeric>>(descending);
     case SORT_STRING:
         return fold_case ? in_order<by_value<string_case_compare_function>>(descending)
                          : in_order<by_value<string_compare_function>>(descending);
@@ -376,6 +420,7 @@ vorn_bucket_compare_func kiv_sort_value_comparator(int64_t flags, bool descendin
 }
 
 vorn_bucket_compare_func kiv_sort_key_comparator(int64_t flags, bool descending) {
+    forget_texts();
     bool fold_case = flags & SORT_FLAG_CASE;
     switch (flags & ~SORT_FLAG_CASE) {
     case SORT_NUMERIC: return in_order<by_numeric_key>(descending);

@@ -79,15 +79,28 @@ template <bool maximum> bool is_better(vval* value, vval* best) {
     return is_smaller_function(&answer, value, best) == SUCCESS && answer.is_true();
 }
 
+template <bool maximum> vval* best_of(std::span<vval> values) {
+    vval* best = values.data();
+    vorn_text_number number, best_number; // of texts: a long one is read only once
+    if (best->is_string()) best_number = vorn_text_number(best->str);
+    for (vval& value : values.subspan(1)) {
+        if (value.is_string()) number = vorn_text_number(value.str);
+        if (value.is_string() && best->is_string()) {
+            int order = vorn_compare_texts(number, value.str, best_number, best->str);
+            if (maximum ? order <= 0 : order >= 0) continue;
+        } else if (!is_better<maximum>(&value, best)) {
+            continue;
+        }
+        best = &value;
+        best_number = number;
+    }
+    return best;
+}
+
 template <bool maximum> void fn_extreme(vorn_execute_data* frame, vval* return_value) {
     std::span<vval> args;
     if (!read_args(frame, at_least_one(args))) return;
-    if (args.size() > 1) {
-        vval* best = &args[0];
-        for (vval& value : args.subspan(1))
-            if (is_better<maximum>(&value, best)) best = &value;
-        return vval_copy_deref(return_value, best);
-    }
+    if (args.size() > 1) return vval_copy_deref(return_value, best_of<maximum>(args));
     vval* list = vval_deref(&args[0]);
     if (!list->is_array()) return kiv_warn("When only one parameter is given, it must be an array");
     vval* best = vorn_hash_minmax(list->arr, kiv_sort_value_comparator(SORT_REGULAR, false), maximum);
