@@ -271,16 +271,25 @@ int64_t collect_files(void** handler_data, int64_t max_lifetime, int64_t* remove
     return *removed = may_collect ? ks_files_cleanup_dir(data->directory, max_lifetime) : -1;
 }
 
+bool is_stored(const path_buffer& path) {
+    struct stat st;
+    return stat(path, &st) == 0;
+}
+
+// Of a folder that can't be reached nobody can tell what is in it: there the visitor keeps the id.
 int ks_files_id_known(void** handler_data, vorn_string* id) {
     path_buffer path;
-    struct stat st;
-    return id && ks_files_path(data_of(handler_data), id, path) && stat(path, &st) == 0 ? SUCCESS : FAILURE;
+    if (!id || !ks_files_path(data_of(handler_data), id, path)) return FAILURE;
+    if (is_stored(path)) return SUCCESS;
+    std::strrchr(path, '/')[1] = '\0';
+    return access(path, X_OK) == 0 ? FAILURE : SUCCESS;
 }
 
 vorn_string* create_id(void** handler_data) {
     for (int attempt = 0; attempt < 4; ++attempt) {
+        path_buffer path;
         vorn_string* id = kiv_session_create_id(handler_data);
-        if (id && ks_files_id_known(handler_data, id) != SUCCESS) return id;
+        if (id && !(ks_files_path(data_of(handler_data), id, path) && is_stored(path))) return id;
         vorn_string_release_maybe(id);
     }
     return nullptr;
