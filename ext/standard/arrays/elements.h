@@ -1,6 +1,8 @@
 // What the functions over arrays have in common: taking lists, and sharing their keys and values with results.
 #pragma once
 
+#include <sys/auxv.h>
+
 #include <algorithm>
 
 #include "Vorn/base/vorn_platform.h"
@@ -72,6 +74,9 @@ inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
     return vval_get_string(const_cast<vval*>(vval_deref(&element.val)));
 }
 
+// An odd number that differs from process to process, so that no visitor can choose numbers that meet in one slot.
+inline const uint64_t kiv_secret_factor = *reinterpret_cast<const uint64_t*>(getauxval(AT_RANDOM)) | 1;
+
 // An element's value as sets of texts know it. A whole number and its text are both known by the number, so that no
 // text has to be made.
 struct kiv_text_key {
@@ -90,7 +95,7 @@ struct kiv_text_key {
             text = nullptr;
         }
         // Numbers with the same last bits would all meet in one slot of the set, so each is exchanged for another one.
-        number = __builtin_bswap64(number * 0x9E3779B97F4A7C15);
+        number = __builtin_bswap64(number * kiv_secret_factor);
     }
     void release() {
         if (text) vorn_string_release(text);
