@@ -154,7 +154,7 @@ void cgi_front_log(const char* message, int) {
     if (!cgi_front_globals.fastcgi_logging || !cgi_channel_in_use->log(message)) std::fprintf(stderr, "%s\n", message);
 }
 
-// Keeps the first error. A reader that has seen enough is none.
+// Keeps the first error of standard output. That its reader has gone away is none.
 template <class Result> Result noting_failure(Result result) {
     if (result < 0 && errno != EPIPE && errno != ECONNRESET && !cgi_output_error) cgi_output_error = errno;
     return result;
@@ -164,7 +164,8 @@ ssize_t write_output(const char* bytes, size_t n) {
     for (;;) {
         const ssize_t written = vorn_uninterrupted([=] { return write(STDOUT_FILENO, bytes, n); });
         if (written >= 0 || errno != EAGAIN) return noting_failure(written);
-        pollfd output{STDOUT_FILENO, POLLOUT, 0}; // another program that has the same terminal or pipe doesn't wait
+        // Another program has the same terminal or pipe, and has set it to refuse what it has no room for.
+        pollfd output{STDOUT_FILENO, POLLOUT, 0};
         poll(&output, 1, -1);
     }
 }

@@ -43,14 +43,15 @@ extern const cgi_channel* cgi_channel_in_use; // that one, until the program cho
 inline bool cgi_serves_many_requests() { return cgi_channel_in_use != &cgi_process_channel; }
 
 extern bool cgi_was_started_by_server; // with a client at standard input and output
-extern int cgi_output_error;           // why standard output took no more; 0: it did, or its reader had seen enough
+extern int cgi_output_error;           // errno of the first write that failed; 0: none has, or the reader had gone away
 void cgi_set_up_request();             // from the server's variables
 
 // Settings of the script's host and folder, and those that users keep in files there.
 void cgi_start_user_ini_cache();
 void cgi_stop_user_ini_cache();
 void cgi_activate_settings(const char* script); // null: none is known yet
-// Once the script is open: the path may have come to mean another file, or doc_root and user_dir have chosen one.
+// Adds the settings for the file that was opened as the script: the path may have come to mean another one since, or
+// doc_root and user_dir have chosen it.
 void cgi_confirm_settings(const vorn_string* opened_path);
 
 int cgi_front_send_headers(zovu_response_headers* response);

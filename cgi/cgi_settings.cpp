@@ -85,7 +85,8 @@ char* plain_folder(string_view path) {
 // paths is of no use here, since a name such as /proc/PID/fd/3 soon stands for another file.
 char real_script[PATH_MAX];
 
-// Those that both paths have are in effect already, under the deeper ones of the first.
+// Activates the sections of the folders that lead to `path` but not to `first`. Those that lead to both are in effect
+// already, and would now replace what deeper ones have set.
 void activate_remaining_sections(string_view first, string_view path) {
     const auto end = std::ranges::mismatch(first, path).in2;
     kiv_ini_activate_per_dir_config(path.data(), path.size(), static_cast<size_t>(end - path.begin()));
@@ -117,7 +118,7 @@ void cgi_activate_settings(const char* script) {
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
     const string_view path = script;
-    char* folder = plain_folder(path.substr(0, path.rfind('/') + 1)); // without a slash, that is nothing
+    char* folder = plain_folder(path.substr(0, path.rfind('/') + 1)); // empty without a slash
     kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
     if (kiv_ini_has_per_dir_config() && realpath(script, real_script)) activate_remaining_sections(folder, real_script);
     else *real_script = 0;

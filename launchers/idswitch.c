@@ -156,7 +156,7 @@ static void append_log_entry(bool notice, const char* format, va_list arguments)
         perror("idswitch failure: could not write log file");
         if (!notice) exit(1); /* the caller must not be able to run a program unrecorded */
     }
-    /* Only now, since writing to a pipe of the caller's that nobody reads ends the process. */
+    /* This comes last: when it goes to a pipe that nobody reads, writing ends the process. */
     if (notice) fputs("idswitch policy violation: see idswitch log for more details\n", stderr);
 }
 
@@ -371,8 +371,8 @@ static bool find_path(int folder, int current, char path[PATH_MAX]) {
     return fchdir(current) == 0 && found;
 }
 
-/* The open folder, whose path this was a moment ago, must be in the document root, and only its owner may write there.
- */
+/* Refuses an open folder that is outside the document root, where others than its owner may write, or that doesn't have
+ * the path any more that find_path gave. Returns 0 or the exit status. */
 static int check_folder(int folder, const char* path, const char* root, const char* command, struct stat* status) {
     size_t length = strlen(root);
     if (strncmp(path, root, length) != 0 || (path[length] != '\0' && path[length] != '/')) {

@@ -107,6 +107,7 @@ bool resolve_start(const char** path, size_t end, path_buffer& room) {
     return true;
 }
 
+// Where the last ".." of the path ends; 0: there is none.
 size_t end_of_last_turn(string_view path) {
     size_t end = 0;
     for (size_t start = 0, slash; start < path.size(); start = slash + 1) {
@@ -116,14 +117,16 @@ size_t end_of_last_turn(string_view path) {
     return end;
 }
 
-// Such as /proc/PID/cwd and /dev/fd/3, which lead elsewhere as soon as that process goes on.
+// Whether the path leads through what a process has open, such as /proc/PID/cwd or /dev/fd/3. That may be something
+// else as soon as the process goes on.
 bool is_of_process(string_view path) {
     if (!path.starts_with('/')) return false;
     path.remove_prefix(std::min(path.find_first_not_of("/."), path.size()));
     return path.starts_with("proc/") || path.starts_with("dev/fd/") || path.starts_with("dev/std");
 }
 
-// Frees the path of what may mean another place by the time that it is used. Others stay as they are.
+// Resolves the parts of the path that may mean another place by the time that it is used. A path without any stays as
+// it is. False: it is too long, or still leads through what a process has open, which isn't allowed.
 bool settle(const char** path, path_buffer& room, bool keeps_name) {
     if (size_t end = end_of_last_turn(*path); end && !resolve_start(path, end, room)) return false;
     if (!is_of_process(*path)) return true;

@@ -342,7 +342,8 @@ static int vorn_compare_elements(vval* a, vval* b) {
     return order == NO_ORDER ? 1 : order;
 }
 
-// Lists whose plain elements decide it: no script code can run, so nothing is held or marked. False: they don't.
+// Compares two lists of the same length whose elements are plain, up to the first difference. No script code can run,
+// so nothing is held or marked. False: they aren't such lists.
 static bool compare_lists_directly(vorn_array* a1, vorn_array* a2, int* result) {
     auto is_list = [](const vorn_array* a) { return a->is_packed() && a->used == a->count; };
     if (a1 == a2 || a1->count != a2->count || !is_list(a1) || !is_list(a2)) return false;

@@ -12,9 +12,9 @@ struct sorter {
     size_t size;
     vorn_sort_compare_func compare;
     vorn_sort_swap_func swap;
-    bool of_values = false; // each element begins with a value cell
-    size_t work_left = 0;   // how many elements the splits may still look at
-    bool has_patience = true;
+    bool of_values = false;   // each element begins with a value cell
+    size_t work_left = 0;     // how many elements the splits may still look at
+    bool has_patience = true; // that number may still be raised, once
 
     bool above(const char* a, const char* b) const { return compare(a, b) > 0; }
 
@@ -140,8 +140,9 @@ struct sorter {
     }
 
     // Some callbacks put an element behind itself, and arrays with different keys each come behind the other. Many such
-    // pairs make unequal splits, too, but such lists are ordinary ones, which keep their order. Only one of many
-    // thousands is heap sorted in the end, since it would take minutes.
+    // pairs make unequal splits, too, but nobody has made such lists for it: they get more work, since a heap sort
+    // would change their order. Only with many thousands of elements, which would take minutes, they are heap sorted in
+    // the end.
     bool has_contradiction(char* base, size_t count) const {
         if (above(base, base)) return true;
         for (char *left = base, *end = base + (count - 1) * size; left < end; left += size)

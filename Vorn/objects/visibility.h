@@ -9,8 +9,9 @@ inline bool is_proper_ancestor(const vorn_class_entry* ancestor, const vorn_clas
     return false;
 }
 
-// Gives each property that the objects have to `visit`, until that returns something else than 0: first what the class
-// has under its names, then the private ones of its ancestors that these hide.
+// Calls `visit` with each property of the class's objects, until it returns something other than 0, which is the
+// result. First come those that the class has under their names, then the private ones of its ancestors that these
+// hide.
 template <class Visit> int each_property(const vorn_class_entry* ce, Visit visit) {
     for (const vorn_hash_bucket& bucket : vorn_each(&ce->properties_info)) {
         auto* info = static_cast<const vorn_property_info*>(bucket.val.ptr);

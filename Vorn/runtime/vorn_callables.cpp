@@ -27,7 +27,8 @@ vorn_class_entry* scope_of_running_user_code() {
     return frame ? frame->func->common.scope : nullptr;
 }
 
-// What a native method may be given to call is a matter of the script that calls the method, not of the method's class.
+// A native method may be given what the script that calls it may call, such as a private method of the script's class.
+// The method's own class doesn't count.
 bool is_callable_for_script(vval* callable, uint32_t flags, vorn_string** name, vorn_fcall_info_cache* cache,
                             char** error) {
     vorn_execute_data *frame = current_frame(), *caller = running_user_code();

@@ -78,7 +78,7 @@ void vm_discard_call(Frame* call);
 
 // For the cycle collector: gives `add` what a suspended generator's frame holds beside its variables and live ranges,
 // that is the arguments and callees of its frozen calls, of which `call` is the innermost, and what waits for the end
-// of finally blocks. The instruction is the last that ran.
+// of finally blocks. `op_num` is the instruction that ran last.
 void vm_list_waiting(Frame* f, Frame* call, uint32_t op_num, void (*add)(void* to, const vval* cell), void* to);
 
 // The callable in a value, as a frame that is pushed and not linked; null when an exception is pending.

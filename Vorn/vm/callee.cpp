@@ -513,7 +513,7 @@ struct New {
             constructor = ce->constructor;
         } else if (ce && object_init_ex(object, ce) == SUCCESS) {
             constructor = object->obj->handlers->get_constructor(object->obj);
-            if (!constructor && has_exception()) { // nobody has made it, so there is nothing for its destructor to end
+            if (!constructor && has_exception()) { // it was never constructed, so it isn't destructed
                 object->obj->gc.type_word |= OBJECT_DESTRUCTOR_CALLED;
                 return resume_at(f);
             }

@@ -40,8 +40,8 @@ bool sends_argument(uint8_t opcode) {
     }
 }
 
-// How many arguments the innermost pending call has got, walking back from `op`, which ends up in front of the call's
-// first instruction.
+// Returns how many arguments the innermost pending call has got. For that it walks back from `op`, which it leaves in
+// front of the call's first instruction.
 uint32_t count_sent(const Frame* call, const vorn_op*& op) {
     uint32_t sent = 0;
     bool known = false;
@@ -51,7 +51,7 @@ uint32_t count_sent(const Frame* call, const vorn_op*& op) {
         else if (starts_call(at.opcode)) {
             if (level-- == 0) return sent;
         } else if (level == 0 && !known) {
-            bool by_itself = at.opcode == VORN_SEND_ARRAY || at.opcode == VORN_SEND_UNPACK; // it keeps the count
+            bool by_itself = at.opcode == VORN_SEND_ARRAY || at.opcode == VORN_SEND_UNPACK; // the frame knows
             known = by_itself || sends_argument(at.opcode);
             if (known) sent = by_itself ? call->num_args() : at.op2;
         }

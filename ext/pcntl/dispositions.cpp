@@ -79,7 +79,8 @@ void pcntl_end_alarm() {
     if (has_alarm) alarm(0);
 }
 
-// Not before the process ends: a signal that the script has caught or ignored must not kill it at last.
+// A process that ends with its request keeps them: a signal that the script has caught or ignored must not kill it at
+// last.
 void kiv_restore_signals() {
     if (!has_changes || kiv_ends_with_request) return;
     const sigset_t script_mask = pcntl_block_all_signals();

@@ -33,6 +33,6 @@ extern const vorn_function_entry pcntl_signal_functions[];
 // Runs the script's handlers for the signals that have arrived. Those behind one that throws wait for the next time.
 void pcntl_dispatch_signals();
 
-// Ends the alarm, and frees the queue. The signals themselves are given back later. The caller gets the handlers'
-// table, which may be null.
+// Ends the alarm, and frees the queue of signals. What the process does with them is put back later, by
+// kiv_restore_signals. The caller gets the handlers' table, which may be null.
 vorn_array* pcntl_end_signal_handling();

@@ -55,7 +55,7 @@ bool id_is_accepted() {
            (!g.use_strict_mode || !g.handler->validate_sid || ks_call_for_id(&ks_module::validate_sid) == SUCCESS);
 }
 
-// Makes an id in the place of none, or of one that isn't accepted. False when that fails.
+// Makes a new id where there is none, or one that isn't accepted. False when that fails.
 bool replace_id() {
     const bool had_id = has_id();
     ks_set_id(nullptr);
@@ -236,7 +236,8 @@ int ks_open_and_read() {
     }
     if (ks_open_with(g.handler, g.save_path, g.session_name) != SUCCESS)
         return give_up("Failed to initialize storage module");
-    const bool is_accepted = (is_read_again && has_id()) || id_is_accepted(); // a new one may not be stored yet
+    const bool is_accepted =
+        (is_read_again && has_id()) || id_is_accepted(); // what this request has made may not be stored yet
     // The visitor keeps the id when the store couldn't tell, and when an upload has no session to report to.
     if (executor_globals.exception || (!is_accepted && g.upload_progress)) {
         ks_close_without_write();
@@ -283,8 +284,9 @@ void ks_release_request_state() {
     if (!returned) vorn_bailout();
 }
 
-// The session isn't written, and the script's own handler isn't told: that would close what the parent still uses. But
-// the child's copy of the file would keep the session locked.
+// For a child that a script has forked. The session isn't written, and the script's own handler isn't told, since that
+// would close what the parent still uses. But the child's copy of the file is closed, or it would keep the session
+// locked.
 void kiv_leave_session() {
     close_native_handler();
     g.user_handler_open = false;

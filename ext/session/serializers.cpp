@@ -253,7 +253,7 @@ bool ks_decode_own_text(const vorn_string* text) {
     const auto report_again = [=] { executor_globals.error_reporting = reported; };
     bool is_own = false;
     executor_globals.error_reporting &= ~(E_WARNING | E_NOTICE);
-    // What is thrown without a frame would end the request before its page runs.
+    // An exception that is thrown while no frame is current would end the request before its page runs.
     vorn_execute_data outermost{};
     executor_globals.current_execute_data = &outermost;
     vorn_undo_if_fatal(

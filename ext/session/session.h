@@ -46,8 +46,8 @@ void ks_reset_session_array();
 // The caller owns the text, which is empty when there is nothing to store. Null when the variables can't be written,
 // after a warning or with an exception pending: what is stored must stay then.
 vorn_string* ks_encode_vars();
-// The same before a write. The text belongs to no session any more when script code has ended its session meanwhile,
-// and perhaps started another.
+// The same before a write. `is_over` tells that script code has ended the session meanwhile, and perhaps started
+// another one, so that the text belongs to none any more.
 vorn_string* ks_encode_to_store(bool* is_over);
 // A text that is damaged destroys the session. When it can't be read for another reason, such as an exception or a
 // missing class, the session is closed and what is stored stays.

@@ -39,13 +39,13 @@ enum body_way {
 // there may be other text around it. The memory limit must not strike in the middle of a stream.
 struct {
     body_way way;
-    bool is_wanted; // a buffer has let its text through to be compressed here
-    zlib_codec codec{.persistent = true};
-    zlib_codec packer{.persistent = true};   // for scripts; in use until the last part
-    zlib_codec unpacker{.persistent = true}; // in use until the end of a stream that comes by
+    bool is_wanted;                          // a buffer has let its text through to be compressed here
+    zlib_codec codec{.persistent = true};    // of the body as it leaves
+    zlib_codec packer{.persistent = true};   // of what scripts get; in use until the last part
+    zlib_codec unpacker{.persistent = true}; // of what scripts print again; in use until the end of such a stream
     const void* packs_for;                   // the handler whose text goes through the packer; null: a script's call
     bool was_given;                          // a script has got packed bytes
-    size_t under_way;                        // how many of them haven't come by
+    size_t under_way;                        // how many of them it hasn't printed yet
 } page;
 
 // The request's own header counts only until the script has $_SERVER, where it can change it.
@@ -61,7 +61,7 @@ const char* accepted_codings() {
 
 int kiv_zlib_output_encoding() {
     int& coding = zlib_globals.compression_coding;
-    if (page.is_wanted || page.was_given || page.packer.state) return coding; // it is in use
+    if (page.is_wanted || page.was_given || page.packer.state) return coding; // a stream has begun with it
     const char* accepted = accepted_codings();
     coding = 0;
     if (accepted && std::strstr(accepted, "gzip")) coding = ZLIB_ENCODING_GZIP;
@@ -156,7 +156,7 @@ template <class Take> void unpack_all(string_view text, Take take) {
     }
 }
 
-// One whole stream and nothing else.
+// Whether the text is one packed stream, whole, and nothing else.
 bool is_packed_whole(string_view text) {
     if (find_packed(text) != 0 || page.unpacker.begin_inflating(zlib_globals.compression_coding) != Z_OK) return false;
     const size_t under_way = page.under_way;

@@ -1,5 +1,6 @@
 // Filters: buckets and brigades, factories by name, and how data runs through a chain.
 #include <cstring>
+#include <type_traits>
 #include <utility>
 
 #include "stream_calls.h"
@@ -25,18 +26,27 @@ kiv_stream_bucket* new_bucket(bool persistent, size_t length) {
     return bucket;
 }
 
+// Brigades link their buckets as chains link their filters. Without `before`, the item becomes the first.
+template <class List, class Item> void link_behind(std::type_identity_t<Item>* before, List* list, Item* item) {
+    item->prev = before;
+    item->next = before ? before->next : list->head;
+    (item->prev ? item->prev->next : list->head) = item;
+    (item->next ? item->next->prev : list->tail) = item;
+}
+template <class List, class Item> void take_out(List* list, Item* item) {
+    if (list) {
+        (item->prev ? item->prev->next : list->head) = item->next;
+        (item->next ? item->next->prev : list->tail) = item->prev;
+    }
+    item->next = item->prev = nullptr;
+}
+
 void drop_bucket(kiv_stream_bucket* bucket) {
     kiv_stream_bucket_unlink(bucket);
     kiv_stream_bucket_delref(bucket);
 }
 
-void unlink_filter(kiv_stream_filter* filter) {
-    if (kiv_stream_filter_chain* chain = std::exchange(filter->chain, nullptr)) {
-        (filter->prev ? filter->prev->next : chain->head) = filter->next;
-        (filter->next ? filter->next->prev : chain->tail) = filter->prev;
-    }
-    filter->next = filter->prev = nullptr;
-}
+void unlink_filter(kiv_stream_filter* filter) { take_out(std::exchange(filter->chain, nullptr), filter); }
 
 void end_filter(kiv_stream_filter* filter) {
     unlink_filter(filter);
@@ -184,30 +194,17 @@ void kiv_stream_bucket_delref(kiv_stream_bucket* bucket) {
 }
 
 void kiv_stream_bucket_prepend(kiv_stream_bucket_brigade* brigade, kiv_stream_bucket* bucket) {
-    bucket->next = brigade->head;
-    bucket->prev = nullptr;
-    (brigade->head ? brigade->head->prev : brigade->tail) = bucket;
-    brigade->head = bucket;
+    link_behind(nullptr, brigade, bucket);
     bucket->brigade = brigade;
 }
 
 void kiv_stream_bucket_append(kiv_stream_bucket_brigade* brigade, kiv_stream_bucket* bucket) {
     if (brigade->tail == bucket) return;
-    bucket->prev = brigade->tail;
-    bucket->next = nullptr;
-    (brigade->tail ? brigade->tail->next : brigade->head) = bucket;
-    brigade->tail = bucket;
+    link_behind(brigade->tail, brigade, bucket);
     bucket->brigade = brigade;
 }
 
-void kiv_stream_bucket_unlink(kiv_stream_bucket* bucket) {
-    if (kiv_stream_bucket_brigade* brigade = bucket->brigade) {
-        (bucket->prev ? bucket->prev->next : brigade->head) = bucket->next;
-        (bucket->next ? bucket->next->prev : brigade->tail) = bucket->prev;
-    }
-    bucket->brigade = nullptr;
-    bucket->next = bucket->prev = nullptr;
-}
+void kiv_stream_bucket_unlink(kiv_stream_bucket* bucket) { take_out(std::exchange(bucket->brigade, nullptr), bucket); }
 
 kiv_stream_bucket* kiv_stream_bucket_make_writeable(kiv_stream_bucket* bucket) {
     kiv_stream_bucket_unlink(bucket);
@@ -232,10 +229,7 @@ void kiv_stream_filter_free(kiv_stream_filter* filter) {
 }
 
 int kiv_stream_filter_prepend_ex(kiv_stream_filter_chain* chain, kiv_stream_filter* filter) {
-    filter->next = chain->head;
-    filter->prev = nullptr;
-    (chain->head ? chain->head->prev : chain->tail) = filter;
-    chain->head = filter;
+    link_behind(nullptr, chain, filter);
     filter->chain = chain;
     filter->abstract.aux = 0;
     return SUCCESS;
@@ -247,10 +241,7 @@ void _kiv_stream_filter_prepend(kiv_stream_filter_chain* chain, kiv_stream_filte
 
 // Bytes that were read already go through the new filter at once. When it can't take them, it isn't appended.
 int kiv_stream_filter_append_ex(kiv_stream_filter_chain* chain, kiv_stream_filter* filter) {
-    filter->prev = chain->tail;
-    filter->next = nullptr;
-    (chain->tail ? chain->tail->next : chain->head) = filter;
-    chain->tail = filter;
+    link_behind(chain->tail, chain, filter);
     filter->chain = chain;
     filter->abstract.aux = 0;
 

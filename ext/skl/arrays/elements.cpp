@@ -151,8 +151,8 @@ void unset_property(vval* object, vval* name, void** cache_slot) {
         [&] { vorn_std_unset_property(object, name, cache_slot); });
 }
 
-// Callers may write into the table. One that the current walk is inside of stays, or the walk would not know it when it
-// meets it again.
+// Callers may write into the table, so it has to be the object's own. But one that a walk such as var_dump is inside of
+// isn't copied, or the walk would not know it when it meets it again.
 vorn_array* get_properties(vval* object) {
     skl_array_record& self = record_of(object);
     if (self.flags & STD_PROP_LIST) return vorn_std_get_properties(object);

@@ -172,8 +172,8 @@ void fn_array_push(vorn_execute_data* frame, vval* return_value) {
     return_value->set_long(vorn_array_count(stack));
 }
 
-// Moves what an element holds out of its array. Nothing is released by it, so no script code runs. A variable that an
-// element stands for stays there, unset.
+// Moves what an element holds out of its array. Nothing is released by that, so no script code runs. Where the element
+// stands for a variable, that stays there, unset.
 void take_element(vorn_array* list, vorn_hash_bucket* element, vval* value) {
     vval* cell = vval_follow(&element->val);
     vval_move(value, cell);
@@ -186,8 +186,8 @@ void take_element(vorn_array* list, vorn_hash_bucket* element, vval* value) {
     }
 }
 
-// Of a reference that was taken, the value is the result. Call it last: releasing the reference may run script code,
-// which may take the array away.
+// Replaces a reference that was taken by its value. Call this last: releasing the reference may run script code, which
+// may take the array away.
 void drop_reference(vval* taken) {
     if (!taken->is_reference()) return;
     vval reference = *taken;
@@ -296,8 +296,8 @@ void take_over(vorn_array* list, const vorn_array* fresh) {
     vorn_hash_destroy(&old);
 }
 
-// Puts new values, each of which add(put) hands to put, in the place of a section, whose elements move to `removed`.
-// Integer keys are counted anew. Until there is memory for all, the list stays as it was.
+// Replaces a section of the list by new values: add(put) calls put(value) with one after the other. The section's old
+// elements move to `removed`. Integer keys are counted anew. Until there is memory for all, the list stays as it was.
 template <class Add>
 void splice(vorn_array* list, kiv_section section, uint32_t new_count, vorn_array* removed, Add add) {
     uint32_t count = list->count - section.length + new_count;

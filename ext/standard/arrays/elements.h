@@ -77,10 +77,10 @@ inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
 // An odd number that differs from process to process, so that no visitor can choose numbers that meet in one slot.
 inline const uint64_t kiv_secret_factor = *reinterpret_cast<const uint64_t*>(getauxval(AT_RANDOM)) | 1;
 
-// An element's value as sets of texts know it. A whole number and its text are both known by the number, so that no
-// text has to be made.
+// How sets of texts know an element's value. A whole number and its text are both known by the number, so that no text
+// has to be made.
 struct kiv_text_key {
-    vorn_string* text = nullptr; // null: the number; to be given back with release()
+    vorn_string* text = nullptr; // null: the value is known by the number; release() ends it
     uint64_t number;
 
     // Converting the value may run script code.

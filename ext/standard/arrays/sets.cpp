@@ -12,7 +12,7 @@ namespace {
 enum class keys { ignored, looked_up, by_callback };
 enum class values { ignored, as_text, by_callback };
 
-// 0: the values have the same text.
+// Returns 0 when the values have the same text.
 int compare_texts(vval* a, vval* b) {
     return a->is_long() && b->is_long() ? a->num != b->num : string_compare_function(a, b);
 }
@@ -186,7 +186,7 @@ vorn_array* subtract_texts(std::span<vval> lists) {
     return result;
 }
 
-// Whether the values become texts without a notice or a method call. Nobody can tell then how often it is done.
+// Whether the values become texts without a notice or a method call, so that nobody can tell how often that is done.
 bool converts_quietly(const vval& list) {
     for (const vorn_hash_bucket& element : vorn_each(list.arr))
         if (vval_deref(&element.val)->tag > VVAL_STRING) return false;

@@ -33,7 +33,8 @@ template <int (*Compare)(vval*, vval*)> VORN_NOINLINE int compare_held(vval* a, 
     return order;
 }
 
-// Up to the highest tag, Compare needs no help: it runs no script code, or holds what it reads afterwards.
+// Compare takes values up to the tag `highest` as they are: it runs no script code for them, or holds what it reads
+// afterwards. Others are held for it.
 template <int (*Compare)(vval*, vval*), vorn_tag highest = VVAL_STRING>
 int by_value(const Element* a, const Element* b) {
     vval *first = vval_follow(const_cast<vval*>(&a->val)), *second = vval_follow(const_cast<vval*>(&b->val));

@@ -109,7 +109,8 @@ template <bool keys> vorn_string* text_of(const vorn_hash_bucket& element) {
     return keys ? element.key : element.val.is_string() ? element.val.str : nullptr;
 }
 
-// Are they all texts that compare by their bytes? Of numbers there may be one then.
+// Whether the list is sorted by texts alone, and these compare by their bytes. One of them may be a number, since only
+// two numbers compare as such.
 template <bool keys> bool compare_by_bytes(const vorn_array* list, int64_t flags) {
     if (flags != SORT_REGULAR && flags != SORT_STRING) return false;
     int numbers = 0;
@@ -140,7 +141,7 @@ uint64_t rank_of(const vorn_string* string, size_t start) {
     return be64toh(bytes);
 }
 
-// A text with what it is compared by. It fits into the text's element.
+// A text with what it is compared by, in the place of the list's element.
 struct read_text {
     vorn_string* text;
     uint64_t rank;
@@ -161,7 +162,7 @@ template <bool descending> int compare_texts(const void* first, const void* seco
     return descending ? order < 0 : order > 0; // nothing else is asked for
 }
 
-// Texts that are numbers may be equal and yet differ, so these are left to the engine's sort.
+// Texts that are numbers may be equal and yet differ. The engine's sort decides about their order.
 void sort_texts(std::span<vorn_hash_bucket> elements, bool as_numbers, bool descending) {
     const size_t count = elements.size(), start = common_start<false>(elements);
     auto* texts = reinterpret_cast<read_text*>(elements.data());
@@ -191,7 +192,7 @@ template <bool keys, bool descending> int compare_elements(const void* first, co
     return descending ? order < 0 : order > 0;
 }
 
-// The engine's sort. Half a rank fits where the hash chains are made anew afterwards.
+// The engine's sort, with half of each rank in the field `next`, which is set anew afterwards.
 template <bool keys, bool descending>
 void sort_elements(void* base, size_t count, size_t, vorn_sort_compare_func, vorn_sort_swap_func) {
     std::span elements(static_cast<vorn_hash_bucket*>(base), count);

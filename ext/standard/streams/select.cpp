@@ -101,8 +101,8 @@ void select_among(watch_list (&lists)[3], std::optional<int64_t> seconds, int64_
     }
     if (const uint32_t count = answer_from_buffers(lists)) return return_value->set_long(count);
 
-    // Only a signal of the script's own ends the waiting: a server that is to end finishes the page first. The system
-    // leaves the rest of the time there.
+    // Only a signal that the script handles ends the waiting: a server that is to end finishes the page first. The
+    // system has left in `wait` how much of the time remains.
     const uint32_t signals_before = vorn_script_signals;
     int count;
     do {

@@ -63,7 +63,8 @@ int call_filter(vval* object, kiv_stream_bucket_brigade* in, kiv_stream_bucket_b
     take_back(input.res);
     take_back(output.res);
     if (!came_back) {
-        // The same fatal error might happen again at the request's end, where neither time nor attempts are limited.
+        // After a fatal error the object isn't called any more. It might fail again at the request's end, where neither
+        // its time nor its attempts are limited.
         if (kiv_had_fatal_error) object->set_undef();
         vorn_bailout();
     }

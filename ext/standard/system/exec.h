@@ -14,8 +14,8 @@ enum kiv_exec_mode : int {
 // can't, the process ends with the request.
 void kiv_note_priority();
 
-// After a script has left a child behind. Those that have ended would stay in the system's table, so the end of this
-// request or of a later one collects them, when nobody can ask for them any more.
+// Call this when a script has a child process that it may leave behind. The end of this request or of a later one, when
+// no script can ask for the child any more, then collects it, or it would stay in the system's table when it has ended.
 void kiv_note_child();
 
 extern "C" {

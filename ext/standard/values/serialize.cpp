@@ -119,7 +119,7 @@ struct serializer {
             write_element(value, container);
         }
         write_mark("}");
-        if (written != count) correct_count(place, written); // script code has unset some, or set them again
+        if (written != count) correct_count(place, written); // script code has changed the table meanwhile
     }
 
     VORN_NOINLINE void write_count(size_t count) { append(count, ":{"); }

@@ -350,7 +350,7 @@ struct reader {
         return store(where, value);
     }
 
-    // An array or object that was begun: its elements come.
+    // An array or object whose elements are being read.
     struct container {
         vorn_refcounted* record; // null: it is complete already
         int64_t count;
@@ -490,7 +490,7 @@ struct reader {
         const char* callback = core_globals.unserialize_callback_func;
         if (ce || !callback || !*callback) return ce ? ce : incomplete;
 
-        vval function = vorn_text_value(callback); // it may set the directive anew
+        vval function = vorn_text_value(callback); // a copy, since the function may change the directive
         ce = have_defined(name, function, incomplete);
         vval_release(&function);
         return ce;
@@ -535,7 +535,7 @@ struct reader {
         bytes text = *cursor;
         if (text[length] != '}') return false;
 
-        // The object gets a cell that stays, which back-references in its text find.
+        // Back-references in the object's own text need a cell that stays.
         vval* cell = var_tmp_var(&state);
         cell->set_null();
         size_t number = state->place_count - 1;
