@@ -273,7 +273,7 @@ void vorn_separate_properties(vorn_object* object) {
 }
 
 const char* vorn_visibility_name(uint32_t flags) {
-    if (flags & VORN_FN_PRIVATE) return "private";
+    if (flags & (VORN_FN_PRIVATE | VORN_FN_SHADOW)) return "private";
     if (flags & VORN_FN_PROTECTED) return "protected";
     return flags & VORN_FN_PUBLIC ? "public" : "";
 }
