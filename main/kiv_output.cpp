@@ -46,6 +46,7 @@ void allocate(kiv_output_handler* handler) {
 bool append(kiv_output_handler* handler, const kiv_output_buffer& bytes) {
     if (!bytes.used) return false;
     output_globals.flags |= KIV_OUT_BUFFERED;
+    handler->flags &= ~KIV_OUTPUT_HANDLER_INHERITED;
     kiv_output_buffer& buffer = handler->buffer;
     size_t room = buffer.size - buffer.used;
     if (room <= bytes.used) {
@@ -267,7 +268,8 @@ bool kiv_output_pop(removal mode, bool forced) {
 // Removes all buffers. A fatal error in a handler keeps the other buffers from nothing.
 template <removal mode> void remove_all() {
     auto remove = [] {
-        while (output_globals.active) kiv_output_pop(mode, true);
+        while (const kiv_output_handler* top = output_globals.active)
+            kiv_output_pop(top->flags & KIV_OUTPUT_HANDLER_INHERITED ? DISCARD : mode, true);
     };
     if (!vorn_run_to_end(remove)) vorn_bailout();
 }
@@ -489,6 +491,11 @@ void kiv_output_clean_all() {
         kiv_output_run_handler(handler, &context);
         release(&context);
     }
+}
+
+void kiv_output_leave_to_parent() {
+    for (int level = vorn_stack_count(&output_globals.handlers); level-- > 0;)
+        handler_at(level)->flags |= KIV_OUTPUT_HANDLER_INHERITED;
 }
 
 void kiv_output_end_all() { remove_all<SEND>(); }

@@ -18,6 +18,7 @@ enum kiv_output_handler_flag : int {
     KIV_OUTPUT_HANDLER_STARTED = 0x1000,
     KIV_OUTPUT_HANDLER_DISABLED = 0x2000,
     KIV_OUTPUT_HANDLER_PROCESSED = 0x4000,
+    KIV_OUTPUT_HANDLER_INHERITED = 0x8000, // nothing was added since this process was forked by the script
 };
 enum kiv_output_operation : int {
     KIV_OUTPUT_HANDLER_WRITE = 0,
@@ -136,6 +137,10 @@ int kiv_output_clean();
 // removed.
 int kiv_output_end();
 int kiv_output_discard();
+
+// In a child that a script has forked: what the buffers have is the parent's to print. The child's end drops it, unless
+// the child has added to it.
+void kiv_output_leave_to_parent();
 
 // These work on every buffer of the stack, whatever its flags are.
 void kiv_output_flush_all();

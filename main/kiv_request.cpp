@@ -161,6 +161,7 @@ void send_pending_headers() {
 // The script's header callback runs here at the latest, while all modules are at its service. Whatever becomes of it,
 // and however full the heap is, the client gets the headers.
 void end_headers() {
+    if (!kiv_has_request) zovu_globals.headers_sent = true; // a forked child that has printed nothing sends none
     if (core_globals.modules_activated && vorn_guard(send_pending_headers)) return;
     zovu_globals.callback_func.set_undef();
     vorn_set_memory_limit(SIZE_MAX);
@@ -325,7 +326,8 @@ void kiv_leave_request() {
     kiv_ends_with_request = true;
     kiv_leave_client();
     kiv_leave_session();
-    kiv_stream_leave_temporary_files();
+    kiv_stream_leave_to_parent();
+    kiv_output_leave_to_parent();
 }
 
 void kiv_request_shutdown_for_exec() {

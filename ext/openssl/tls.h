@@ -52,6 +52,7 @@ struct kiv_tls_state {
     kiv_tls_begun_record begun{};
     size_t room = 0;                  // what the socket's buffer still takes for sure
     bool was_refused = false;         // the last write, or a part of it
+    bool has_written = false;         // anything that a goodbye would confirm
     std::optional<std::string> terms; // of a persistent stream: kiv_tls_terms() as they were at the set-up
 
     kiv_tls_state() = default;

@@ -141,6 +141,7 @@ int kiv_tls_handshake(kiv_stream* stream) {
         kiv_warn("SSL: Unread data from before the handshake");
         return -1;
     }
+    stream->flags &= ~uint32_t{STREAM_FLAG_INHERITED | STREAM_FLAG_SHARED}; // the others don't know the keys
     SSL* handle = data->tls->handle;
     if (data->tls->is_client && kiv_tls_options_of(stream).is_on("SNI_enabled", true))
         if (const auto name = kiv_tls_peer_name(stream)) SSL_set_tlsext_host_name(handle, name->data());
@@ -237,6 +238,7 @@ template <class Call> tls_outcome kiv_tls_socket_io(kiv_stream* stream, bool wai
     if (waits) data->plain.timed_out = false;
     for (;;) {
         const tls_outcome outcome = call();
+        if (outcome.result > 0) stream->flags &= ~uint32_t{STREAM_FLAG_INHERITED}; // no other process can go on here
         if (drops_client(stream)) return {0, SSL_ERROR_ZERO_RETURN, 0};
         if (!outcome.would_block() || !waits) return outcome;
         if (wait_to_repeat(data, outcome, deadline)) continue;
@@ -340,6 +342,7 @@ size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count)
         kiv_tls_socket_io(stream, data->plain.is_blocked, [=] { return write_record(data, bytes, count); });
     data->tls->was_refused = outcome.result <= 0 || !data->tls->begun.bytes.empty();
     if (outcome.result > 0) {
+        data->tls->has_written = true;
         kiv_stream_notify_progress(stream, outcome.result);
         return outcome.result;
     }
@@ -347,10 +350,17 @@ size_t kiv_tls_socket_write(kiv_stream* stream, const char* bytes, size_t count)
     return 0;
 }
 
+// A goodbye would end the connection for the parent of this process, or for the child that serves a client whom the
+// parent has only accepted.
+bool is_left_to_another(const kiv_stream* stream) {
+    return stream->flags & STREAM_FLAG_INHERITED ||
+           (stream->flags & STREAM_FLAG_SHARED && !kiv_tls_data_of(stream)->tls->has_written);
+}
+
 int kiv_tls_socket_close(kiv_stream* stream, int close_handle) {
     kiv_tls_socket_data* data = kiv_tls_data_of(stream);
     // Without the goodbye the peer knows that it got only a part of what the script meant to send.
-    if (close_handle && data->is_active && !data->tls->was_refused) say_goodbye(data);
+    if (close_handle && data->is_active && !data->tls->was_refused && !is_left_to_another(stream)) say_goodbye(data);
     delete data->tls;
     if (data->url_name) pefree(data->url_name, stream->is_persistent);
     return kiv_socket_stream_close(stream, close_handle);

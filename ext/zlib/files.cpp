@@ -15,6 +15,7 @@ namespace {
 // zlib reads and writes a descriptor of its own, which is a copy of the inner stream's.
 struct kiv_gz_stream_data {
     gzFile file;
+    int descriptor;
     kiv_stream* inner;
 };
 
@@ -43,7 +44,11 @@ size_t gz_read(kiv_stream* stream, char* buffer, size_t count) {
 int gz_close(kiv_stream* stream, int close_handle) {
     auto data = *static_cast<kiv_gz_stream_data*>(stream->abstract);
     _efree(stream->abstract);
+    // In a forked child the file's end is the parent's to write, but zlib writes it always: so that has to fail.
+    const bool is_abandoned = data.file && stream->flags & STREAM_FLAG_INHERITED && *stream->mode != 'r';
+    if (is_abandoned) close(data.descriptor);
     int result = data.file ? gzclose(data.file) : -1;
+    if (is_abandoned) result = 0;
     int inner_result =
         _kiv_stream_free_enclosed(data.inner, close_handle ? STREAM_FREE_CLOSE : STREAM_FREE_CLOSE_CASTED);
     // zlib holds bytes back until now, and few look at the result of closing a stream.
@@ -74,11 +79,11 @@ const char* without_scheme(const char* path) {
     return path;
 }
 
-gzFile open_copy(int descriptor, const char* mode) {
-    int copy = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
-    gzFile file = copy < 0 ? nullptr : gzdopen(copy, mode);
-    if (copy >= 0 && !file) close(copy);
-    return file;
+void open_copy(kiv_gz_stream_data* data, int descriptor, const char* mode) {
+    data->descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
+    if (data->descriptor < 0) return;
+    data->file = gzdopen(data->descriptor, mode);
+    if (!data->file) close(data->descriptor);
 }
 
 kiv_stream* kiv_stream_gzopen(kiv_stream_wrapper*, const char* path, const char* mode, int options,
@@ -101,11 +106,11 @@ kiv_stream* kiv_stream_gzopen(kiv_stream_wrapper*, const char* path, const char*
 
     // The stream comes first, so that a fatal error finds an owner for zlib's file.
     auto* data = emalloc<kiv_gz_stream_data>();
-    *data = {nullptr, inner};
+    *data = {nullptr, -1, inner};
     kiv_stream* stream = _kiv_stream_alloc(&kiv_stream_gzio_ops, data, nullptr, mode);
     stream->flags |= STREAM_FLAG_NO_BUFFER;
     kiv_stream_encloses(stream, inner);
-    data->file = open_copy(descriptor, mode);
+    open_copy(data, descriptor, mode);
     if (!data->file) {
         kiv_stream_close(stream);
         return refuse("gzopen failed");

@@ -285,6 +285,7 @@ int _kiv_stream_filter_flush(kiv_stream_filter* filter, int finish) {
     if (!filter->chain || !filter->chain->stream) return FAILURE;
     kiv_stream_filter_chain* chain = filter->chain;
     kiv_stream* stream = chain->stream;
+    if (chain == &stream->writefilters && stream->flags & STREAM_FLAG_INHERITED) return SUCCESS;
     kiv_stream_bucket_brigade data{};
     int status = kiv_stream_run_filters(filter, &data, nullptr, finish ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC,
                                         PSFS_FLAG_NORMAL);

@@ -113,6 +113,8 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_READ_FAILED = 0x200, // the last read ended the data with an error
     STREAM_FLAG_CORRUPT = 0x400,     // compressed data was found to be cut or damaged, and a warning has said so
     STREAM_FLAG_STALLED = 0x800,     // in the last read a download ran out of time before all of it had come
+    STREAM_FLAG_INHERITED = 0x1000,  // from the process that has forked this one, which hasn't written to it since
+    STREAM_FLAG_SHARED = 0x2000,     // with a child that this process has forked
     STREAM_FLAG_WAS_WRITTEN = 0x80000000,
 };
 
@@ -326,8 +328,12 @@ int kiv_stream_layer_startup(int module_number);
 void kiv_stream_layer_shutdown();
 void kiv_stream_free_request_tables();
 void kiv_stream_forget_persistent_resources();
-void kiv_stream_leave_temporary_files(); // to the process that has forked this one: the files there are won't be
-                                         // deleted
+
+// After a script has forked the process, each of the two calls one of these for the streams that are open. What they
+// hold back is the parent's to write, and their temporary files are the parent's to delete. A child that closes them or
+// ends leaves all that alone, but one that writes to a stream goes on with it, up to its end.
+void kiv_stream_leave_to_parent();
+void kiv_stream_share_with_child();
 
 // These return the resource types of streams, persistent streams, filters and contexts.
 int kiv_file_le_stream();

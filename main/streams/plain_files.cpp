@@ -400,13 +400,5 @@ kiv_stream* _kiv_stream_fopen_temporary_file(const char* dir, const char* prefix
     return stream;
 }
 
-void kiv_stream_leave_temporary_files() {
-    for (vorn_hash_bucket& bucket : vorn_each(&executor_globals.resource_list)) {
-        auto* stream = static_cast<kiv_stream*>(bucket.val.res->ptr);
-        if (bucket.val.res->type == kiv_file_le_stream() && stream->ops == &kiv_stream_stdio_ops)
-            vorn_string_release_maybe(std::exchange(data_of(stream)->temp_name, nullptr));
-    }
-}
-
 kiv_stream* _kiv_stream_fopen_tmpfile() { return _kiv_stream_fopen_temporary_file(nullptr, "kiv", nullptr); }
 }

@@ -185,6 +185,7 @@ bool kiv_stream_write_brigade(kiv_stream* stream, kiv_stream_bucket_brigade* bri
 }
 
 bool kiv_stream_flush_last(kiv_stream* stream) {
+    if (stream->flags & STREAM_FLAG_INHERITED) return true;
     const bool written = flush_filters(stream, PSFS_FLAG_FLUSH_CLOSE);
     flush_kind(stream); // many wrappers written in script have none that works, and write when they are closed
     if (!written)
@@ -309,6 +310,7 @@ vorn_string* kiv_stream_get_record(kiv_stream* stream, size_t max_length, const 
 
 size_t _kiv_stream_write(kiv_stream* stream, const char* bytes, size_t count) {
     if (!bytes || !count || !stream->ops->write) return 0;
+    stream->flags &= ~uint32_t{STREAM_FLAG_INHERITED};
     size_t done = stream->writefilters.head ? write_filtered(stream, bytes, count)
                                             : kiv_stream_write_unfiltered(stream, bytes, count);
     if (done) stream->flags |= STREAM_FLAG_WAS_WRITTEN;
@@ -337,6 +339,7 @@ size_t _kiv_stream_printf(kiv_stream* stream, const char* format, ...) {
 }
 
 int _kiv_stream_flush(kiv_stream* stream, int closing) {
+    if (stream->flags & STREAM_FLAG_INHERITED) return 0;
     const bool written = flush_filters(stream, closing ? PSFS_FLAG_FLUSH_CLOSE : PSFS_FLAG_FLUSH_INC);
     const int result = flush_kind(stream);
     return written ? result : -1;

@@ -34,6 +34,15 @@ template <class Visit> void each_persistent_stream(Visit visit) {
         if (bucket.val.res->type == le_pstream) visit(bucket);
 }
 
+template <class Visit> void each_open_stream(Visit visit) {
+    for (vorn_array* list : {&executor_globals.resource_list, &executor_globals.persistent_resource_list})
+        for (vorn_hash_bucket& bucket : vorn_each(list)) {
+            const vorn_resource* resource = bucket.val.res;
+            if (resource->type == le_stream || resource->type == le_pstream)
+                visit(static_cast<kiv_stream*>(resource->ptr));
+        }
+}
+
 void free_table(vorn_array** table) {
     if (vorn_array* old = std::exchange(*table, nullptr)) {
         vorn_hash_destroy(old);
@@ -186,6 +195,19 @@ void kiv_stream_forget_persistent_resources() {
             for (kiv_stream_filter* filter = chain->head; filter; filter = filter->next) filter->res = nullptr;
         stream->ctx = nullptr;
     });
+}
+
+void kiv_stream_leave_to_parent() {
+    each_open_stream([](kiv_stream* stream) {
+        stream->flags |= STREAM_FLAG_INHERITED;
+        if (stream->ops != &kiv_stream_stdio_ops || !stream->abstract) return;
+        auto* file = static_cast<kiv_stdio_stream_data*>(stream->abstract);
+        vorn_string_release_maybe(std::exchange(file->temp_name, nullptr));
+    });
+}
+
+void kiv_stream_share_with_child() {
+    each_open_stream([](kiv_stream* stream) { stream->flags |= STREAM_FLAG_SHARED; });
 }
 
 kiv_stream* _kiv_stream_alloc(const kiv_stream_ops* ops, void* abstract, const char* persistent_id, const char* mode) {

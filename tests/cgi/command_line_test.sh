@@ -18,6 +18,8 @@ echo 'included' >folder/part
 
 # running scripts
 expect 0 "${head}ran" kiv run.kiv
+echo '<?kiv if (!pcntl_fork()) exit; pcntl_wait($status); echo "ran";' >forks.kiv
+expect 0 "${head}ran" kiv forks.kiv
 expect 0 ran kiv -q run.kiv
 expect 0 ran kiv --no-header run.kiv
 expect 0 ran kiv -f run.kiv

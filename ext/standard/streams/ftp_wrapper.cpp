@@ -113,6 +113,10 @@ kiv_stream* kiv_ftp_wrapper_open(kiv_stream_wrapper* wrapper, const char* url, c
 int kiv_ftp_stream_close(kiv_stream_wrapper*, kiv_stream* stream) {
     kiv_ftp_control control{.stream = static_cast<kiv_stream*>(std::exchange(stream->wrapperthis, nullptr))};
     if (!control.stream) return 0;
+    if (stream->flags & STREAM_FLAG_INHERITED) { // the server's reply is for the parent
+        control.close();
+        return 0;
+    }
     const bool failed = std::strpbrk(stream->mode, "wa+") && control.read_reply() != 226 && control.code != 250;
     if (!_kiv_stream_eof(control.stream)) control.send("QUIT");
     control.close();

@@ -113,7 +113,7 @@ size_t user_read(kiv_stream* stream, char* buffer, size_t count) {
 
 int close_with(kiv_stream* stream, const char* method) {
     kiv_user_stream_data* data = data_of(stream);
-    call(stream, method).ignore();
+    if (!(stream->flags & STREAM_FLAG_INHERITED)) call(stream, method).ignore();
     if (kiv_object_is_alive(&data->object)) vval_release(&data->object);
     _efree(data);
     return 0;
