@@ -193,13 +193,15 @@ bool follow_link(resolution* r, size_t parent) {
     if (length <= 0) return false;
     if (std::strncmp(r->path, "/proc/", 6) == 0) {
         r->complete = false; // for another process, or later, the link leads elsewhere
-        // What a process has open may have no name, such as a pipe. The way to it ends with the link then.
+        // What a process has open may have no name, such as a pipe, or a name that stands for another file here, when
+        // the process runs in a container. The way to it ends with the link then, and it has no real path.
         text[start + length] = 0;
+        const char* name = text[start] == '/' ? text + start : text;
         struct stat open_file, named;
-        if (r->mode != VCWD_REALPATH && stat(r->path, &open_file) == 0 &&
-            lstat(text[start] == '/' ? text + start : text, &named) != 0) {
+        if (stat(r->path, &open_file) == 0 &&
+            (stat(name, &named) != 0 || named.st_ino != open_file.st_ino || named.st_dev != open_file.st_dev)) {
             r->is_file = !S_ISDIR(open_file.st_mode);
-            return true;
+            return r->mode != VCWD_REALPATH;
         }
     }
     if (text[start] == '/') return resolve(r, text + start, length, 0);

@@ -322,6 +322,8 @@ kiv_stream* _kiv_stream_fopen(const char* path, const char* mode, vorn_string** 
         }
     }
 
+    // What is open elsewhere and has no name is no script: the settings of its folder could not be found.
+    if (options & STREAM_FOR_INCLUDE && std::string_view{real_path}.starts_with("/proc/")) open_flags |= O_NOFOLLOW;
     int fd = open(real_path, open_flags | O_CLOEXEC, 0666);
     kiv_stream* stream = nullptr;
     if (fd >= 0) {

@@ -38,6 +38,15 @@ expect 255 "*Parse error*" kiv -q broken.kiv
 expect 0 "read, line 1" eval 'kiv -q <<<"<?kiv echo \"read, line \", __LINE__;"'
 echo '<?kiv echo file_get_contents("/dev/stdin");' >stdin.kiv
 expect 0 "from a pipe" eval 'echo from a pipe | kiv -q stdin.kiv'
+# a deleted file, beside one that has the name which the system gives it then
+echo '<?kiv include "/dev/stdin"; echo "no script";' >include.kiv
+echo first >gone
+exec 6<gone
+rm gone
+echo second >"gone (deleted)"
+expect 0 first eval 'kiv -q stdin.kiv <&6'
+expect 0 "*failed to open stream*no script" eval 'kiv -q include.kiv <&6'
+exec 6<&-
 expect 0 included kiv -q folder/folder.kiv
 full="The output could not be written: No space left on device"
 expect 255 "$full" eval 'kiv -q run.kiv >/dev/full'
