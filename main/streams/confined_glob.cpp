@@ -62,6 +62,8 @@ void close_listing(void* opened) {
 } // namespace
 
 int kiv_glob(const char* pattern, int flags, glob_t* found) {
+    // The C library calls itself for each slash at the end of a pattern.
+    if (std::strstr(pattern, "////////////////////////////////////////////////////////////////")) return GLOB_NOSPACE;
     if (!kiv_has_open_basedir()) return glob(pattern, flags, nullptr, found);
     found->gl_opendir = open_listing;
     found->gl_readdir = read_listing;
