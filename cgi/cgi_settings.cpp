@@ -113,8 +113,8 @@ void cgi_confirm_settings(const vorn_string* opened_path) {
 
 void cgi_activate_settings(const char* script) {
     *real_script = 0;
-    if (!script) return;
     if (kiv_ini_has_per_host_config()) activate_host_settings();
+    if (!script) return;
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
     const string_view path = script;

@@ -69,6 +69,9 @@ for spelling in $work//www $work/./www /.$www/.//; do
 done
 expect 255 "text/html;*" type SCRIPT_FILENAME= DOCUMENT_ROOT=
 expect 0 by/host type SCRIPT_FILENAME=$work/other.host/empty.kiv SERVER_NAME=A.example
+options+=" -d doc_root=$work/other.host"
+expect 0 by/host type SCRIPT_FILENAME=/none SCRIPT_NAME=/empty.kiv REQUEST_URI=/empty.kiv SERVER_NAME=A.example
+options="-c kiv.ini"
 
 # sections for where the script really is
 ln -s $www/empty.kiv other.host/link.kiv
