@@ -15,8 +15,8 @@ bool kiv_is_within_open_basedir(const char* path);
 bool kiv_leads_to_open_basedir(const char* path, char (&full)[KIV_MAXPATHLEN]);
 
 // Checks a path that the caller is about to use. Scripts in other processes may change folders in between: what is
-// behind ".." depends on the folder before it, and /proc/PID/cwd on where that process is. So such a path is replaced by
-// the one that was checked, in `room`. False when it is refused, after a warning if that is wanted.
+// behind ".." depends on the folder before it, and /proc/PID/cwd on where that process is. So such a path is replaced
+// by the one that was checked, in `room`. False when it is refused, after a warning if that is wanted.
 bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn = true);
 // The same for calls that act on a link and not on its target: a link is judged by the folder that holds it.
 bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]);
