@@ -1,10 +1,18 @@
 // Compressed pages: the directive zlib.output_compression, and ob_gzhandler as an output handler and as a function.
+//
+// What a server sends under one Content-Encoding must be a single stream, although a page may compress only some of its
+// buffers. So text is compressed where it leaves: the outermost handler passes it on, and kiv_zlib_send_body, through
+// which the whole body goes to the server, compresses that and all that follows. Only scripts that call ob_gzhandler
+// themselves, or use it within a buffer of their own, get packed bytes, since they may measure or store them. Each such
+// part has a label that tells its length. When it comes by in the body, it is unpacked and joins the page's stream.
 #include <climits>
+#include <cstring>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "Vorn/runtime/vorn_ini.h"
+#include "ext/standard/numbers/random.h"
 #include "main/kiv.h"
 #include "main/kiv_output.h"
 #include "main/zovu.h"
@@ -34,18 +42,17 @@ enum body_way {
     COMPLETE, // a script had packed it and given its length, so nothing may follow
 };
 
-// The page's body on its way from the buffers to the server. From its first compressed byte on, everything belongs to
-// one stream, which the request's end completes. What a script has got packed and prints is unpacked on that way, as
-// there may be other text around it. The memory limit must not strike in the middle of a stream.
+// The page's body on its way to the server. The memory limit must not strike in the middle of a stream.
 struct {
     body_way way;
     bool is_wanted;                          // a buffer has let its text through to be compressed here
     zlib_codec codec{.persistent = true};    // of the body as it leaves
     zlib_codec packer{.persistent = true};   // of what scripts get; in use until the last part
-    zlib_codec unpacker{.persistent = true}; // of what scripts print again; in use until the end of such a stream
     const void* packs_for;                   // the handler whose text goes through the packer; null: a script's call
     bool was_given;                          // a script has got packed bytes
-    size_t under_way;                        // how many of them it hasn't printed yet
+    char mark[40];                           // the beginning of their labels
+    zlib_codec unpacker{.persistent = true}; // of such a part when it comes by
+    size_t packed_left;                      // of that part
 } page;
 
 // The request's own header counts only until the script has $_SERVER, where it can change it.
@@ -98,15 +105,39 @@ bool is_compressed(string_view text, int coding) {
     return start.size() == 2 && (byte(0) & 15) == Z_DEFLATED && (byte(0) << 8 | byte(1)) % 31 == 0;
 }
 
-// What a script gets has two empty blocks behind its header. Compressors don't write that, so it is found in any text.
-constexpr string_view empty_block{"\0\0\0\xFF\xFF", 5}, mark{"\0\0\0\xFF\xFF\0\0\0\xFF\xFF", 10};
+// To readers of the stream a label is some empty blocks. In the first byte of each they pass over five bits, which hold
+// the mark and a number. The mark is random, as no file that a visitor has made may be taken for a packed part.
+constexpr size_t label_size = 2 * sizeof page.mark;
+constexpr uint64_t is_first_part = 1, is_last_part = 2; // in the number, below the part's length
+constexpr int flag_bits = 2;
 
-size_t find_packed(string_view text) {
-    const int coding = zlib_globals.compression_coding;
-    const size_t header = coding == ZLIB_ENCODING_GZIP ? 10 : 2;
-    const size_t found = page.was_given ? text.find(mark) : text.npos;
-    const bool is_start = found != text.npos && found >= header && is_compressed(text.substr(found - header), coding);
-    return is_start ? found - header : text.npos;
+void write_bits(uint64_t bits, char* to) {
+    for (char* end = to + sizeof page.mark; to < end; to += 5, bits >>= 5) {
+        *to = static_cast<char>(bits << 3);
+        std::memcpy(to + 1, "\0\0\xFF\xFF", 4);
+    }
+}
+
+uint64_t read_bits(const char* from) {
+    uint64_t bits = 0;
+    for (size_t i = sizeof page.mark; i; i -= 5) bits = bits << 5 | static_cast<unsigned char>(from[i - 5]) >> 3;
+    return bits;
+}
+
+struct packed_part {
+    size_t start, content, length; // the stream's header and the label are before the content
+    bool is_whole_stream;
+};
+
+std::optional<packed_part> find_packed(string_view text) {
+    const size_t label = page.was_given ? text.find({page.mark, sizeof page.mark}) : text.npos;
+    if (label == text.npos || text.size() - label < label_size) return std::nullopt;
+    const uint64_t number = read_bits(text.data() + label + sizeof page.mark);
+    // Behind the header is an empty block of zlib's own.
+    const size_t header = zlib_globals.compression_coding == ZLIB_ENCODING_GZIP ? 15 : 7;
+    const size_t before = number & is_first_part ? std::min(header, label) : 0;
+    return packed_part{label - before, label + label_size, number >> flag_bits,
+                       number & is_first_part && number & is_last_part};
 }
 
 // A script may name the coding and still leave the work to the buffer, so the first bytes tell.
@@ -117,54 +148,38 @@ bool is_encoded(string_view text) {
     return !vorn_equals_ci(*coding, "deflate") || is_compressed(text, ZLIB_ENCODING_DEFLATE);
 }
 
-// Hands on what the next bytes of a packed stream hold, and takes them off the text.
-template <class Take> void unpack(string_view& text, Take take) {
+// Hands on what the next bytes of a packed part hold. Those behind the stream's end, or behind damage, give nothing.
+template <class Take> void unpack(string_view packed, Take take) {
     z_stream& stream = page.unpacker.stream;
-    // A stream whose handler has failed or was dropped ends in the middle, and other text follows.
-    const bool may_be_cut = page.packer.state && (page.under_way || stream.total_in);
-    const string_view part = text.substr(0, may_be_cut ? std::min<size_t>(page.under_way, INT_MAX) : INT_MAX);
-    stream.next_in = reinterpret_cast<const Bytef*>(part.data());
-    stream.avail_in = static_cast<uInt>(part.size());
-    int status = part.empty() ? Z_STREAM_END : Z_OK;
+    stream.next_in = reinterpret_cast<const Bytef*>(packed.data());
+    stream.avail_in = static_cast<uInt>(packed.size());
     char piece[16384];
-    for (stream.avail_out = 0; status == Z_OK && !stream.avail_out;) {
+    int status;
+    do {
         stream.next_out = reinterpret_cast<Bytef*>(piece);
         stream.avail_out = sizeof piece;
         status = inflate(&stream, Z_NO_FLUSH);
         take(string_view{piece, sizeof piece - stream.avail_out});
-    }
-    size_t used = part.size() - stream.avail_in;
-    if (status == Z_DATA_ERROR && used)
-        --used; // behind a stream that was left unfinished the next begins with this byte
-    text.remove_prefix(used);
-    page.under_way -= std::min(used, page.under_way);
-    if (status != Z_OK && status != Z_BUF_ERROR) page.unpacker.end();
+    } while (status == Z_OK && !stream.avail_out);
 }
 
 // Hands on the text with all that is packed in it unpacked.
 template <class Take> void unpack_all(string_view text, Take take) {
     while (!text.empty()) {
-        if (page.unpacker.state) {
-            unpack(text, take);
-            continue;
+        if (page.packed_left) {
+            const string_view packed = text.substr(0, std::min<size_t>(page.packed_left, INT_MAX));
+            text.remove_prefix(packed.size());
+            page.packed_left -= packed.size();
+            unpack(packed, take);
+        } else if (const auto part = find_packed(text)) {
+            take(text.substr(0, part->start));
+            text.remove_prefix(part->content);
+            page.packed_left = part->length;
+            page.unpacker.begin_inflating(ZLIB_ENCODING_RAW);
+        } else {
+            return take(text);
         }
-        size_t packed = find_packed(text);
-        if (packed != text.npos && page.unpacker.begin_inflating(zlib_globals.compression_coding) != Z_OK)
-            packed = text.npos;
-        take(text.substr(0, packed));
-        text.remove_prefix(std::min(packed, text.size()));
     }
-}
-
-// Whether the text is one packed stream, whole, and nothing else.
-bool is_packed_whole(string_view text) {
-    if (find_packed(text) != 0 || page.unpacker.begin_inflating(zlib_globals.compression_coding) != Z_OK) return false;
-    const size_t under_way = page.under_way;
-    unpack(text, [](string_view) {});
-    const bool has_ended = !page.unpacker.state;
-    page.unpacker.end();
-    page.under_way = under_way;
-    return has_ended && text.empty();
 }
 
 // The first bytes decide, before the headers leave.
@@ -172,10 +187,11 @@ body_way way_for(string_view text) {
     if (zovu_globals.headers_sent) return AS_IT_COMES;
     const int coding = zlib_globals.compression_coding;
     const auto length = response_header("Content-Length");
-    const bool is_packed = find_packed(text) != text.npos;
-    if (!is_packed && (!page.is_wanted || !zlib_globals.output_compression || length || is_encoded(text)))
+    const auto packed = find_packed(text);
+    if (!packed && (!page.is_wanted || !zlib_globals.output_compression || length || is_encoded(text)))
         return AS_IT_COMES;
-    const bool is_measured = length == std::to_string(text.size()) && is_packed_whole(text);
+    const bool is_measured = length == std::to_string(text.size()) && packed && packed->is_whole_stream &&
+                             packed->start == 0 && packed->content + packed->length == text.size();
     if (!is_measured && begin(page.codec, zlib_globals.output_compression_level) != Z_OK) return AS_IT_COMES;
     add_header(coding == ZLIB_ENCODING_GZIP ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
     if (is_measured) return COMPLETE;
@@ -224,8 +240,7 @@ bool pack(int operation, string_view text, smart_str* output) {
     const kiv_output_handler* handler = output_globals.running;
     if (operation & KIV_OUTPUT_HANDLER_START) {
         // Another handler is in the middle of its stream, or all will be packed again.
-        if (zovu_globals.headers_sent || (packer.state && page.packs_for) || find_packed(text) != text.npos)
-            return false;
+        if (zovu_globals.headers_sent || (packer.state && page.packs_for) || find_packed(text)) return false;
         const bool leaves_next = handler && handler->level <= zlib_globals.first_level; // and is packed well there
         if (begin(packer, leaves_next ? Z_BEST_SPEED : zlib_globals.output_compression_level) != Z_OK) return false;
         page.packs_for = handler;
@@ -233,19 +248,24 @@ bool pack(int operation, string_view text, smart_str* output) {
     if (!packer.state || page.packs_for != handler) return false;
     const bool is_final = operation & KIV_OUTPUT_HANDLER_FINAL, is_first = !packer.stream.total_out;
     if (operation & KIV_OUTPUT_HANDLER_CLEAN) {
-        if (is_final && is_first) packer.end();
-        else if (is_final) page.packs_for = &page; // nobody goes on with it
+        if (is_final) packer.end();
         return true;
     }
-    string_view nothing;
-    if (is_first) {
-        packer.run(nothing, Z_SYNC_FLUSH, output);
-        smart_str_append(output, empty_block);
+    if (!page.was_given) {
+        uint64_t secret = 0;
+        kiv_random_bytes(&secret, sizeof secret, false);
+        write_bits(secret, page.mark);
     }
-    const int flush = is_final ? Z_FINISH : operation & KIV_OUTPUT_HANDLER_FLUSH ? Z_FULL_FLUSH : Z_SYNC_FLUSH;
-    if (zlib_is_error(packer.run(text, flush, output))) return false;
+    string_view nothing;
+    if (is_first) packer.run(nothing, Z_SYNC_FLUSH, output);
+    const size_t label = smart_str_length(output), content = label + label_size;
+    smart_str_extend(output, label_size);
+    // Each part can be unpacked without those before it, which may be lost.
+    if (zlib_is_error(packer.run(text, is_final ? Z_FINISH : Z_FULL_FLUSH, output))) return false;
     if (is_final) packer.end();
-    page.under_way += smart_str_length(output);
+    const uint64_t flags = is_first * is_first_part | is_final * is_last_part;
+    std::memcpy(output->s->bytes + label, page.mark, sizeof page.mark);
+    write_bits((smart_str_length(output) - content) << flag_bits | flags, output->s->bytes + label + sizeof page.mark);
     page.was_given = true;
     kiv_output_encoder = kiv_zlib_send_body;
     return true;
@@ -389,7 +409,7 @@ int kiv_zlib_output_request_startup(int, int) {
 int kiv_zlib_output_after_request() {
     zlib_globals.handler_registered = page.is_wanted = page.was_given = false;
     page.way = UNDECIDED;
-    page.under_way = 0;
+    page.packed_left = 0;
     for (zlib_codec* codec : {&page.codec, &page.packer, &page.unpacker}) codec->end();
     return SUCCESS;
 }

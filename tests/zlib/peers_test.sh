@@ -87,6 +87,22 @@ case 'cleaned':
     echo 'kept, ';
     while (ob_get_level() && @ob_end_clean());
     break;
+case 'lost':
+    ob_start(function ($text, $operation) {
+        $packed = ob_gzhandler($text, $operation);
+        return $text === 'lost, ' ? '' : $packed;
+    });
+    foreach (['page, ', 'lost, ', 'kept, '] as $part) {
+        echo $part;
+        ob_flush();
+    }
+    break;
+case 'stored':
+    ob_start($buffer);
+    echo 'page, ';
+    ob_end_flush();
+    readfile('../stored');
+    exit;
 case 'packed':
     header('Content-Encoding: gzip');
     echo gzencode('page');
@@ -142,7 +158,11 @@ expect 0 more buffers dropped
 expect 0 more buffers 'dropped packer'
 expect 0 'page, dropped, kept, more gzip' buffers cleaned
 expect 0 'page, more gzip' buffers 'cleaned packer'
+expect 0 'page, kept, more gzip' buffers lost
 expect 0 'page gzip' buffers packed directive
+# A visitor's file stays as it is, although another page has packed it the same way.
+curl -s -H 'Accept-Encoding: gzip' "$site/buffers.kiv?case=within+packer&length&exit" >stored
+expect 0 '' eval 'curl -s --compressed "$site/buffers.kiv?case=stored+packer" | cmp - <(printf "page, "; cat stored)'
 # Not every server cuts off what is behind the length that a page has given.
 echo '<?kiv ob_start(); ob_start("ob_gzhandler"); echo "page"; ob_end_flush(); header("Content-Length: " . ob_get_length());
     ob_end_flush(); echo "more";' >measured.kiv
