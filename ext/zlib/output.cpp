@@ -188,7 +188,9 @@ body_way way_for(string_view text) {
     const int coding = zlib_globals.compression_coding;
     const auto length = response_header("Content-Length");
     const auto packed = find_packed(text);
-    if (!packed && (!page.is_wanted || !zlib_globals.output_compression || length || is_encoded(text)))
+    // A length, or a range, is that of what leaves.
+    const bool is_counted = length || response_header("Content-Range");
+    if (!packed && (!page.is_wanted || !zlib_globals.output_compression || is_counted || is_encoded(text)))
         return AS_IT_COMES;
     const bool is_measured = length == std::to_string(text.size()) && packed && packed->is_whole_stream &&
                              packed->start == 0 && packed->content + packed->length == text.size();

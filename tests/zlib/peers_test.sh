@@ -29,6 +29,7 @@ if ($_GET['by'] === 'directive') ini_set('zlib.output_compression', 'On');
 if ($_GET['by'] === 'handler') ob_start('ob_gzhandler');
 if (isset($_GET['clean'])) { echo 'thrown away'; ob_clean(); }
 if (isset($_GET['length'])) header('Content-Length: ' . filesize('../plain'));
+if (isset($_GET['range'])) header('Content-Range: bytes 0-1/2');
 foreach (str_split(file_get_contents('../plain'), 300000) as $piece) {
     echo $piece;
     if (ob_get_level()) ob_flush();
@@ -134,6 +135,7 @@ for by in directive handler; do
     expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page "by=$by&clean" --compressed
     expect 0 'Vary: Accept-Encoding Content-Encoding: deflate' page by=$by --compressed -H 'Accept-Encoding: deflate'
     expect 0 '' page "by=$by&length" --compressed
+    expect 0 'Vary: Accept-Encoding' page "by=$by&range" --compressed
     expect 0 'Vary: Accept-Encoding Content-Encoding: gzip' page "by=$by&accept=gzip" --compressed -H 'Accept-Encoding: none'
 done
 # What is behind a compressed part belongs to it, and a part that never leaves names no coding.
