@@ -57,6 +57,10 @@ void* pcntl_set_handler(int signo, void* handler, bool restart, bool mask_all) {
     return reinterpret_cast<void*>(vorn_sigaction(signo, &action, &before) == SUCCESS ? before.sa_handler : SIG_ERR);
 }
 
+void* pcntl_own_handler(int signo) {
+    return (saved[signo].is_saved ? saved[signo].engine : engine_entry(signo)).handler;
+}
+
 int pcntl_change_mask(int how, const sigset_t* set, sigset_t* before) {
     note_change();
     return sigprocmask(how, set, before);

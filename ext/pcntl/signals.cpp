@@ -139,8 +139,10 @@ void fn_pcntl_signal(vorn_execute_data* frame, vval* return_value) {
     const bool is_plain = handler->is_long();
     void* disposition = is_plain ? reinterpret_cast<void*>(handler->num ? SIG_IGN : SIG_DFL)
                                  : reinterpret_cast<void*>(pcntl_signal_catcher);
-    if (signo == SIGTERM && is_plain && handler->num && !kiv_ends_with_request)
-        disposition = reinterpret_cast<void*>(tell_server);
+    if (is_plain && !kiv_ends_with_request) { // other pages need the process
+        if (!handler->num) disposition = pcntl_own_handler(static_cast<int>(signo));
+        else if (signo == SIGTERM) disposition = reinterpret_cast<void*>(tell_server);
+    }
     const bool is_set = pcntl_set_handler(static_cast<int>(signo), disposition, restart, !is_plain) != SIG_ERR;
     if (!is_set) state.last_error = errno;
     return_value->set_bool(is_set);

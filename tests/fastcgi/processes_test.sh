@@ -90,7 +90,7 @@ expect 0 4 cat answer
 
 # It ends then, whatever the page makes of the signal. Only one that the page has asked for interrupts its waiting.
 mkfifo www/pipe
-for handler in 'SIG_IGN 1text' 'function(){} *text'; do
+for handler in 'SIG_IGN 1text' 'SIG_DFL 1text' 'function(){} *text'; do
     rm www/waiting
     KIV_FCGI_CHILDREN=0 start_kiv
     echo "<?kiv pcntl_signal(SIGTERM, ${handler% *}); \$pipe = fopen('pipe', 'r+'); \$read = [\$pipe];
