@@ -4,6 +4,7 @@
 #include <sys/auxv.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_parameters.h"
@@ -75,7 +76,11 @@ inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
 }
 
 // An odd number that differs from process to process, so that no visitor can choose numbers that meet in one slot.
-inline const uint64_t kiv_secret_factor = *reinterpret_cast<const uint64_t*>(getauxval(AT_RANDOM)) | 1;
+inline const uint64_t kiv_secret_factor = [] {
+    uint64_t number;
+    std::memcpy(&number, reinterpret_cast<const void*>(getauxval(AT_RANDOM)), sizeof number); // it lies anywhere
+    return number | 1;
+}();
 
 // How sets of texts know an element's value. A whole number and its text are both known by the number, so that no text
 // has to be made.
