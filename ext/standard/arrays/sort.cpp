@@ -22,26 +22,6 @@ int sign(int64_t n) { return (n > 0) - (n < 0); }
 int compare_longs(int64_t a, int64_t b) { return (a > b) - (a < b); }
 int compare_doubles(double a, double b) { return (a > b) - (a < b); }
 
-// An object or array may run script code when it is compared, which may replace what a reference in the list holds.
-template <int (*Compare)(vval*, vval*)> VORN_NOINLINE int compare_held(vval* a, vval* b) {
-    vval first, second;
-    vval_copy_deref(&first, a);
-    vval_copy_deref(&second, b);
-    int order = Compare(&first, &second);
-    vval_release(&first);
-    vval_release(&second);
-    return order;
-}
-
-// Compare takes values up to the tag `highest` as they are: it runs no script code for them, or holds what it reads
-// afterwards. Others are held for it.
-template <int (*Compare)(vval*, vval*), vorn_tag highest = VVAL_STRING>
-int by_value(const Element* a, const Element* b) {
-    vval *first = vval_follow(const_cast<vval*>(&a->val)), *second = vval_follow(const_cast<vval*>(&b->val));
-    bool plain = first->tag <= highest && second->tag <= highest;
-    return sign(VORN_LIKELY(plain) ? Compare(first, second) : compare_held<Compare>(first, second));
-}
-
 // A long text and what it is as a number, and with what follows the number ignored.
 struct read_text {
     const vorn_string* text;
@@ -55,6 +35,27 @@ read_text last_read[2];
 
 // Once script code may have run, another text can lie in the same place.
 void forget_texts() { last_read[0].text = last_read[1].text = nullptr; }
+
+// An object or array may run script code when it is compared, which may replace what a reference in the list holds.
+template <int (*Compare)(vval*, vval*)> VORN_NOINLINE int compare_held(vval* a, vval* b) {
+    vval first, second;
+    vval_copy_deref(&first, a);
+    vval_copy_deref(&second, b);
+    int order = Compare(&first, &second);
+    vval_release(&first);
+    vval_release(&second);
+    forget_texts();
+    return order;
+}
+
+// Compare takes values up to the tag `highest` as they are: it runs no script code for them, or holds what it reads
+// afterwards. Others are held for it.
+template <int (*Compare)(vval*, vval*), vorn_tag highest = VVAL_STRING>
+int by_value(const Element* a, const Element* b) {
+    vval *first = vval_follow(const_cast<vval*>(&a->val)), *second = vval_follow(const_cast<vval*>(&b->val));
+    bool plain = first->tag <= highest && second->tag <= highest;
+    return sign(VORN_LIKELY(plain) ? Compare(first, second) : compare_held<Compare>(first, second));
+}
 
 // Reads the text, unless it was among the last. What is known of the other one stays.
 const read_text& read_once(const vorn_string* text, const vorn_string* other) {
@@ -76,9 +77,7 @@ int compare_texts(vorn_string* a, vorn_string* b) {
 int compare_numeric(vval* a, vval* b) {
     if (a->is_string() && b->is_string() && !are_short(a->str, b->str))
         return compare_doubles(read_once(a->str, b->str).leading, read_once(b->str, a->str).leading);
-    int order = numeric_compare_function(a, b);
-    forget_texts();
-    return order;
+    return numeric_compare_function(a, b);
 }
 
 int compare_regular(vval* a, vval* b) {
