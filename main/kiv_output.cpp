@@ -268,8 +268,14 @@ bool kiv_output_pop(removal mode, bool forced) {
 // Removes all buffers. A fatal error in a handler keeps the other buffers from nothing.
 template <removal mode> void remove_all() {
     auto remove = [] {
-        while (const kiv_output_handler* top = output_globals.active)
-            kiv_output_pop(top->flags & KIV_OUTPUT_HANDLER_INHERITED ? DISCARD : mode, true);
+        while (kiv_output_handler* top = output_globals.active) {
+            if (top->flags & KIV_OUTPUT_HANDLER_INHERITED) { // only the parent's handler is to see what it has
+                drop_top();
+                kiv_output_handler_free(&top);
+            } else {
+                kiv_output_pop(mode, true);
+            }
+        }
     };
     if (!vorn_run_to_end(remove)) vorn_bailout();
 }

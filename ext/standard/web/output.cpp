@@ -74,7 +74,7 @@ void describe(vval* array, const kiv_output_handler* buffer) {
     array_init(array);
     add_assoc_str(array, "name", vorn_string_copy(buffer->name));
     add_assoc_long(array, "type", buffer->flags & KIV_OUTPUT_HANDLER_TYPE);
-    add_assoc_long(array, "flags", buffer->flags);
+    add_assoc_long(array, "flags", buffer->flags & ~KIV_OUTPUT_HANDLER_INHERITED);
     add_assoc_long(array, "level", buffer->level);
     add_assoc_long(array, "chunk_size", static_cast<int64_t>(buffer->chunk_size));
     add_assoc_long(array, "buffer_size", static_cast<int64_t>(buffer->buffer.size));
