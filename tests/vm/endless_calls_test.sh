@@ -15,6 +15,13 @@ endless 'function f() { set_error_handler("f"); echo $none; } set_error_handler(
 endless 'ob_start(function ($text) { return $text; }, 1); function f($x) { return array_map("f", [$x]); } f(1);'
 endless '$a = ["call_user_func_array"]; $a[1] = &$a; $f = $a[0]; $f(...$a);'
 
+# One that fills the memory leaves room for the page's last words.
+if [[ ${USE_VORN_ALLOC:-} != 0 ]]; then # only the heap of its own has a limit
+    echo '<?kiv register_shutdown_function(function () { echo "sorry: ", count(error_get_last()); });
+        function f($n) { return f($n + 1) + 1; } f(1);' >endless.kiv
+    expect 255 'sorry: 4' "$KIV_CGI" -q -d display_errors=0 -d log_errors=0 endless.kiv
+fi
+
 # What is nested deeply, but has an end, succeeds or ends in an error.
 ulimit -s 1024
 deep() {
