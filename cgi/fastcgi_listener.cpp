@@ -116,7 +116,7 @@ int awaited_listener = -1, nothing_to_accept = -1;
 void fcgi_stop_signal(int) {
     const int before = errno;
     stop_requested = 1;
-    if (awaited_listener >= 0) dup2(nothing_to_accept, awaited_listener);
+    if (awaited_listener >= 0) dup3(nothing_to_accept, awaited_listener, O_CLOEXEC);
     errno = before;
 }
 

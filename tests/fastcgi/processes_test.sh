@@ -114,6 +114,11 @@ expect 0 00 curl -s "$site/nice.kiv" "$site/nice.kiv"
 no_zombies() { page process.kiv >/dev/null; [[ $(page zombies.kiv) == 0 ]]; }
 until_true no_zombies
 
+# Programs that a page starts after the signal to end get no descriptor of the server's either.
+echo '<?kiv $count = "ls /proc/self/fd | wc -l"; $before = exec($count); exec("kill " . getmypid());
+    echo exec($count) - $before;' >www/ending.kiv
+expect 0 0 page ending.kiv
+
 # The children of a supervisor that dies don't stay.
 child=$(page process.kiv)
 kill -9 $kiv
