@@ -63,8 +63,8 @@ expect 0 399996 eval 'python3 -c "
 import os, select, subprocess, sys
 r, w = os.pipe()
 os.set_blocking(w, False)
-subprocess.Popen(sys.argv[1:], stdout=w)
-while select.select([], [w], [], 0)[1]: pass
+kiv = subprocess.Popen(sys.argv[1:], stdout=w)
+while kiv.poll() is None and select.select([], [w], [], 0)[1]: pass
 os.close(w)
 print(len(open(r).read()))" "$KIV_CGI" -q much.kiv'
 expect 0 0 eval 'yes "<?kiv echo str_repeat(\"long\\n\", 99999);" | head -1 >long.kiv; kiv -q long.kiv | head -1 >/dev/null; echo ${PIPESTATUS[0]}'
