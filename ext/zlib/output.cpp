@@ -53,6 +53,8 @@ struct {
     char mark[40];                           // the beginning of their labels
     zlib_codec unpacker{.persistent = true}; // of such a part when it comes by
     size_t packed_left;                      // of that part
+    char begun[100];                         // such a part's beginning, until its whole label has come by
+    size_t begun_length;
 } page;
 
 // The request's own header counts only until the script has $_SERVER, where it can change it.
@@ -124,6 +126,12 @@ uint64_t read_bits(const char* from) {
     return bits;
 }
 
+// With an empty block of zlib's own behind it. The level, which it could tell, isn't in it.
+string_view stream_header() {
+    constexpr string_view gzip{"\x1F\x8B\x08\0\0\0\0\0\0\3\0\0\0\xFF\xFF", 15}, deflate{"\x78\x9C\0\0\0\xFF\xFF", 7};
+    return zlib_globals.compression_coding == ZLIB_ENCODING_GZIP ? gzip : deflate;
+}
+
 struct packed_part {
     size_t start, content, length; // the stream's header and the label are before the content
     bool is_whole_stream;
@@ -133,11 +141,22 @@ std::optional<packed_part> find_packed(string_view text) {
     const size_t label = page.was_given ? text.find({page.mark, sizeof page.mark}) : text.npos;
     if (label == text.npos || text.size() - label < label_size) return std::nullopt;
     const uint64_t number = read_bits(text.data() + label + sizeof page.mark);
-    // Behind the header is an empty block of zlib's own.
-    const size_t header = zlib_globals.compression_coding == ZLIB_ENCODING_GZIP ? 15 : 7;
-    const size_t before = number & is_first_part ? std::min(header, label) : 0;
+    const size_t before = number & is_first_part ? std::min(stream_header().size(), label) : 0;
     return packed_part{label - before, label + label_size, number >> flag_bits,
                        number & is_first_part && number & is_last_part};
+}
+
+// Scripts may print a part in pieces. Finds where a part begins whose label isn't whole at the end of the text.
+size_t find_begun(string_view text) {
+    if (!page.was_given) return text.size();
+    const string_view header = stream_header(), mark{page.mark, sizeof page.mark};
+    size_t at = text.size() - std::min(text.size(), header.size() + label_size - 1);
+    for (; at < text.size(); at++) {
+        string_view end = text.substr(at);
+        if (end.starts_with(header)) end.remove_prefix(header.size());
+        if (header.starts_with(end) || mark.starts_with(end) || end.starts_with(mark)) break;
+    }
+    return at;
 }
 
 // A script may name the coding and still leave the work to the buffer, so the first bytes tell.
@@ -171,13 +190,21 @@ template <class Take> void unpack_all(string_view text, Take take) {
             text.remove_prefix(packed.size());
             page.packed_left -= packed.size();
             unpack(packed, take);
+        } else if (page.begun_length) {
+            page.begun[page.begun_length] = text[0];
+            text.remove_prefix(1);
+            unpack_all({page.begun, std::exchange(page.begun_length, 0) + 1}, take);
         } else if (const auto part = find_packed(text)) {
             take(text.substr(0, part->start));
             text.remove_prefix(part->content);
             page.packed_left = part->length;
             page.unpacker.begin_inflating(ZLIB_ENCODING_RAW);
         } else {
-            return take(text);
+            const size_t begun = find_begun(text);
+            take(text.substr(0, begun));
+            page.begun_length = text.size() - begun;
+            std::memmove(page.begun, text.data() + begun, page.begun_length);
+            return;
         }
     }
 }
@@ -190,7 +217,8 @@ body_way way_for(string_view text) {
     const auto packed = find_packed(text);
     // A length, or a range, is that of what leaves.
     const bool is_counted = length || response_header("Content-Range");
-    if (!packed && (!page.is_wanted || !zlib_globals.output_compression || is_counted || is_encoded(text)))
+    if (!packed && find_begun(text) &&
+        (!page.is_wanted || !zlib_globals.output_compression || is_counted || is_encoded(text)))
         return AS_IT_COMES;
     const bool is_measured = length == std::to_string(text.size()) && packed && packed->is_whole_stream &&
                              packed->start == 0 && packed->content + packed->length == text.size();
@@ -220,8 +248,10 @@ void compress(string_view text, int flush) {
 
 void kiv_zlib_send_body(const char* bytes, size_t length) {
     if (!bytes) {
+        const string_view rest{page.begun, page.begun_length};
+        if (page.way == AS_IT_COMES) kiv_output_send(rest.data(), rest.size());
         if (page.way != COMPRESSED) return;
-        compress({}, Z_FINISH);
+        compress(rest, Z_FINISH);
         return kiv_output_set_status(KIV_OUT_MUTED); // nothing may follow
     }
     const string_view text{bytes, length};
@@ -256,10 +286,13 @@ bool pack(int operation, string_view text, smart_str* output) {
     if (!page.was_given) {
         uint64_t secret = 0;
         kiv_random_bytes(&secret, sizeof secret, false);
-        write_bits(secret, page.mark);
+        write_bits(secret | 31, page.mark); // no text has such a first byte, so none waits for what may follow
     }
     string_view nothing;
-    if (is_first) packer.run(nothing, Z_SYNC_FLUSH, output);
+    if (is_first) {
+        packer.run(nothing, Z_SYNC_FLUSH, output);
+        std::memcpy(output->s->bytes, stream_header().data(), stream_header().size());
+    }
     const size_t label = smart_str_length(output), content = label + label_size;
     smart_str_extend(output, label_size);
     // Each part can be unpacked without those before it, which may be lost.
@@ -411,7 +444,7 @@ int kiv_zlib_output_request_startup(int, int) {
 int kiv_zlib_output_after_request() {
     zlib_globals.handler_registered = page.is_wanted = page.was_given = false;
     page.way = UNDECIDED;
-    page.packed_left = 0;
+    page.packed_left = page.begun_length = 0;
     for (zlib_codec* codec : {&page.codec, &page.packer, &page.unpacker}) codec->end();
     return SUCCESS;
 }

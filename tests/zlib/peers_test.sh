@@ -98,6 +98,15 @@ case 'lost':
         ob_flush();
     }
     break;
+case 'pieces':
+    foreach (['page, ', 'another, '] as $part) {
+        ob_start();
+        ob_start($buffer);
+        echo $part;
+        ob_end_flush();
+        foreach (str_split(ob_get_clean(), 33) as $piece) echo $piece;
+    }
+    break;
 case 'stored':
     ob_start($buffer);
     echo 'page, ';
@@ -150,6 +159,7 @@ for query in ob_gzhandler packer 'packer directive'; do
     expect 0 'page, more gzip' buffers "within $by" "$more&length"
     expect 0 $'page,  Content-Length\n gzip' buffers "within $by" "$more&length&exit"
     expect 0 'text, page, another, more gzip' buffers "parts $by" "$more"
+    expect 0 'page, another, more gzip' buffers "pieces $by" "$more"
     expect 0 'page, more gzip' buffers "named $by" "$more"
     [[ ${USE_VORN_ALLOC:-} == 0 ]] || # only the heap of its own has a limit
         expect 0 'page, *Allowed memory size* gzip' buffers "full $by" "$more"
