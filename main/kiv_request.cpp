@@ -281,7 +281,8 @@ void kiv_request_shutdown(void*) {
     core_globals.in_error_log = false; // an exit may have ended the page in the middle of a report
     executor_globals.current_execute_data = nullptr;
     kiv_deactivate_ticks();
-    // After an endless recursion the heap has no room for another page of the usual size, and shutdown functions run still.
+    // After an endless recursion the heap has no room for another page of the usual size, but shutdown functions still
+    // run.
     if (compiler_globals.unclean_shutdown) executor_globals.vm_stack_page_size = 16 * 1024;
     const bool with_modules = core_globals.modules_activated;
     if (with_modules) vorn_guard(kiv_call_shutdown_functions);
