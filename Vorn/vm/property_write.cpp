@@ -57,6 +57,8 @@ void vm_store_property(vm_member& property, vval* value, vval* to) {
     if (auto* write_property = property.handlers()->write_property) {
         write_property(&property.object, &property.name, value, property.cache);
         if (to) vval_copy(to, value);
+        const bool is_plain = write_property == vorn_std_write_property && !property.object.obj->ce->magic_set;
+        if (vval* cell = to && is_plain ? vm_cached_cell(property) : nullptr) vm_read_back(to, cell);
     } else {
         if (to) to->set_null();
         vm_report_property(&property.name, [](const char* name) {

@@ -98,14 +98,15 @@ bool read_float(const vorn_string* text, double* number) {
 }
 
 // The caller's holder of the pattern is taken over, since a warning about it may take the pattern from the options.
-bool matches(vorn_string* pattern, const vorn_string* subject) {
-    uint32_t groups, options;
-    pcre2_code* code = pcre_get_compiled_regex(pattern, &groups, &options);
+// What letters are is a matter of the script's locale only in the script's own patterns.
+bool matches(vorn_string* pattern, const vorn_string* subject, bool is_of_script) {
+    pcre_cache_entry* entry = pcre_get_compiled_regex_cache_ex(pattern, is_of_script);
     vorn_string_release(pattern);
-    pcre2_match_data* data = code ? kiv_pcre_create_match_data(groups, code) : nullptr;
+    pcre2_code* code = entry ? kiv_pcre_pce_re(entry) : nullptr;
+    pcre2_match_data* data = code ? kiv_pcre_create_match_data(0, code) : nullptr;
     if (!data) return false;
     auto bytes = reinterpret_cast<PCRE2_SPTR>(subject->bytes);
-    int result = pcre2_match(code, bytes, subject->len, 0, options, data, kiv_pcre_mctx());
+    int result = pcre2_match(code, bytes, subject->len, 0, 0, data, kiv_pcre_mctx());
     kiv_pcre_free_match_data(data);
     return result >= 0;
 }
@@ -276,7 +277,7 @@ bool kiv_filter_float(vval* value, int64_t flags, vval* options) {
 bool kiv_filter_validate_regexp(vval* value, int64_t, vval* options) {
     vorn_string* pattern = text_option(options, "regexp");
     if (!pattern) kiv_warn("'regexp' option missing");
-    return pattern && matches(vorn_string_copy(pattern), value->str);
+    return pattern && matches(vorn_string_copy(pattern), value->str, true);
 }
 
 bool kiv_filter_validate_domain(vval* value, int64_t flags, vval*) {
@@ -299,7 +300,7 @@ bool kiv_filter_validate_url(vval* value, int64_t flags, vval*) {
 bool kiv_filter_validate_email(vval* value, int64_t flags, vval*) {
     if (value->str->len > 320) return false;
     const char* more = flags & FILTER_FLAG_EMAIL_UNICODE ? R"(\pL\pN)" : "";
-    return matches(vorn_strpprintf(0, email_pattern, more, more, more, more, *more ? "u" : ""), value->str);
+    return matches(vorn_strpprintf(0, email_pattern, more, more, more, more, *more ? "u" : ""), value->str, false);
 }
 
 bool kiv_filter_validate_ip(vval* value, int64_t flags, vval*) {

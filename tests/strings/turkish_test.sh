@@ -12,6 +12,7 @@ header('LOCATION: /next');
 $number = '5';
 settype($number, 'INTEGER');
 echo $locale, ' ', http_response_code(), ' ', gettype($number), ' ', htmlspecialchars('a', ENT_QUOTES, 'iso-8859-1'), ' ',
-    file_get_contents('KIV://FILTER/read=string.toupper/resource=data:,x'), "\n";
+    file_get_contents('KIV://FILTER/read=string.toupper/resource=data:,x'), ' ', strip_tags('<I>a</I>', '<i>'), ' ',
+    filter_var('info@EXAMPLE.INFO', FILTER_VALIDATE_EMAIL), ' ', soundex('ibis'), ' ', metaphone('mimic'), "\n";
 END_OF_SCRIPT
-diff <(echo 'tr_TR.UTF-8 302 integer a X') <(LOCPATH=$work "$KIV_CGI" -d html_errors=0 "$work/words.kiv" | tail -n 1)
+diff <(echo 'tr_TR.UTF-8 302 integer a X <I>a</I> info@EXAMPLE.INFO I120 MMK') <(LOCPATH=$work "$KIV_CGI" -d html_errors=0 "$work/words.kiv" | tail -n 1)

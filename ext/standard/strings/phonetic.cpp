@@ -10,6 +10,9 @@
 
 namespace {
 
+// The rules are those of English, whatever the script's locale is.
+char upper_case(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+
 enum letter_class : unsigned char {
     VOWEL = 1,
     UNCHANGED = 2,
@@ -31,7 +34,7 @@ struct letters {
 
     char operator[](ptrdiff_t offset) const { // upper case
         size_t i = at + offset;
-        return i < text.size() ? static_cast<char>(std::toupper(static_cast<unsigned char>(text[i]))) : '\0';
+        return i < text.size() ? upper_case(text[i]) : '\0';
     }
     bool is_letter(ptrdiff_t offset = 0) const { return std::isalpha(static_cast<unsigned char>((*this)[offset])); }
     bool has_class(ptrdiff_t offset, letter_class which) const { return class_of((*this)[offset]) & which; }
@@ -147,7 +150,7 @@ void fn_soundex(vorn_execute_data* frame, vval* return_value) {
     char key[] = "0000", last = 0;
     size_t length = 0;
     for (char c : text) {
-        char upper = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+        char upper = upper_case(c);
         if (upper < 'A' || upper > 'Z') continue;
         char code = codes[upper - 'A'];
         if (!length) key[length++] = upper;

@@ -197,7 +197,7 @@ bool kiv_tag_allowed(const char* tag, size_t length, const char* allowed) {
         } else {
             started = true;
             bool is_end_mark = c == '/' && ((i && tag[i - 1] == '<') || (i + 1 < length && tag[i + 1] == '>'));
-            if (!is_end_mark) name.append(static_cast<char>(std::tolower(static_cast<unsigned char>(c))));
+            if (!is_end_mark) name.append(static_cast<char>(vorn_tolower_map[static_cast<unsigned char>(c)]));
         }
     }
     name.append('>');
