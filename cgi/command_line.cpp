@@ -8,6 +8,7 @@
 #include "Vorn/base/vorn_sort.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_extensions.h"
+#include "cgi_front.h"
 #include "ext/standard/formats/url.h"
 #include "ext/standard/script/info.h"
 #include "main/kiv_getopt.h"
@@ -184,10 +185,8 @@ bool cgi_command_line::read_process_options(int* status) {
         case 'h':
         case '?':
         case KIV_OPTION_ERROR:
-            zovu_globals.headers_sent = true;
-            print_usage(argv[0]);
-            kiv_output_end_all();
-            *status = letter == KIV_OPTION_ERROR;
+            *status = print_in_request([] { print_usage(cgi_front_module.executable_location); }, false);
+            if (letter == KIV_OPTION_ERROR) *status = 1;
             return false;
         }
     return true;

@@ -182,7 +182,7 @@ static void open_standard_descriptors(void) {
 }
 
 static bool is_safe_variable(const char* variable) {
-    /* It comes from a request's "Proxy:" line, and many programs take it for the proxy that they must use. */
+    /* HTTP_PROXY comes from a request's "Proxy:" line, and many programs take it for the proxy that they must use. */
     if (strncmp(variable, "HTTP_PROXY=", strlen("HTTP_PROXY=")) == 0) return false;
     for (size_t i = 0; i < sizeof safe_environment_names / sizeof *safe_environment_names; i++) {
         const char* name = safe_environment_names[i];

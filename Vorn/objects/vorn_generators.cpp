@@ -63,7 +63,7 @@ vorn_generator* stop_delegating(vorn_generator* generator) {
 // script code runs, so that none can reach them.
 void leave_tree(vorn_generator* generator) {
     vorn_generator* first = stop_delegating(generator);
-    // Those that still wait for this one may remember a root beyond it, and must not be led down to a stranger.
+    // Generators that still wait for this one may remember a root beyond it, and must not be led down to a stranger.
     bool awaited = generator->std.gc.refcount > 1 && (generator->node.child || generator->node.shared);
     if (first && awaited) {
         first->node.shared = true;

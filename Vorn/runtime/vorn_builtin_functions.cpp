@@ -429,11 +429,11 @@ void fn_gc_status(vorn_execute_data* frame, vval* return_value) {
 }
 
 const vorn_function_entry functions[] = {
-    function<"func_num_args()">(fn_func_num_args),
+    function<"func_num_args()">(fn_func_num_args), // also compiled in place: vorn_gen_builtin.cpp
     function<"func_get_arg($arg_num)">(fn_func_get_arg),
-    function<"func_get_args()">(fn_func_get_args),
+    function<"func_get_args()">(fn_func_get_args), // also compiled in place: vorn_gen_builtin.cpp
     function<"create_function($args, $code)">(fn_create_function, VORN_FN_DEPRECATED),
-    function<"strlen($str)">(fn_strlen),
+    function<"strlen($str)">(fn_strlen), // also compiled in place: vorn_gen_builtin.cpp
     function<"strcmp($str1, $str2)">(compare_strings<vorn_binary_strcmp>),
     function<"strncmp($str1, $str2, $len)">(compare_string_starts<vorn_binary_strncmp>),
     function<"strcasecmp($str1, $str2)">(compare_strings<vorn_binary_strcasecmp>),
@@ -447,7 +447,7 @@ const vorn_function_entry functions[] = {
     function<"set_exception_handler($exception_handler)">(fn_set_exception_handler),
     function<"restore_exception_handler()">(fn_restore_exception_handler),
     function<"define($constant_name, $value, $case_insensitive=)">(fn_define),
-    function<"defined($constant_name)">(fn_defined),
+    function<"defined($constant_name)">(fn_defined), // also compiled in place: vorn_gen_builtin.cpp
     function<"get_defined_constants($categorize=)">(fn_get_defined_constants),
     function<"get_class($object=)">(fn_get_class),
     function<"get_called_class()">(fn_get_called_class),

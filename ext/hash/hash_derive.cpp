@@ -27,8 +27,6 @@ void hmac(const kiv_hash_ops* ops, std::string_view key, std::initializer_list<s
 
 } // namespace
 
-// string|false hash_pbkdf2(string $algo, string $password, string $salt, int $iterations [, int $length
-//                          [, bool $raw_output]])
 void fn_hash_pbkdf2(vorn_execute_data* frame, vval* return_value) {
     constexpr size_t longest_salt = INT32_MAX - 4;
     std::string_view algorithm, password, salt;

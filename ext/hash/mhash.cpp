@@ -106,7 +106,7 @@ void fn_mhash_get_block_size(vorn_execute_data* frame, vval* return_value) {
     else return_value->set_false();
 }
 
-// string|false mhash_keygen_s2k(int $hash, string $input_password, string $salt, int $bytes): OpenPGP's salted key
+// The result is OpenPGP's salted key.
 void fn_mhash_keygen_s2k(vorn_execute_data* frame, vval* return_value) {
     int64_t id, bytes;
     std::string_view password, salt;

@@ -54,6 +54,7 @@ expect 255 "$full" eval 'kiv -q -d output_buffering=99 run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -q -d ignore_user_abort=1 run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -v >/dev/full'
 expect 255 "$full" eval 'kiv -m >/dev/full'
+expect 255 "$full" eval 'kiv -h >/dev/full'
 # A closed stream stays closed, whatever file the script opens; one that its other users don't wait for is waited for.
 echo '<?kiv $f = fopen("log", "w"); echo "page"; fwrite($f, "entry");' >logs.kiv
 expect 255 "*Bad file descriptor*" eval 'kiv -q logs.kiv >&-'

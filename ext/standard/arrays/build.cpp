@@ -432,6 +432,7 @@ extern const vorn_function_entry kiv_functions_array_build[] = {
     function<"array_shift(&$stack)">(fn_array_shift),
     function<"array_unshift(&$stack, ...$vars)">(fn_array_unshift),
     function<"array_splice(&$arg, $offset, $length=, $replacement=)">(fn_array_splice),
+    // This is also compiled in place: vorn_gen_builtin.cpp.
     function<"array_slice($arg, $offset, $length=, $preserve_keys=)">(fn_array_slice),
     function_table_end,
 };

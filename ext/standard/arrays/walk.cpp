@@ -354,9 +354,9 @@ extern const vorn_function_entry kiv_functions_array_walk[] = {
     function<"max(...$args+)">(fn_extreme<true>),
     function<"array_walk(&$input, $funcname, $userdata=)">(fn_array_walk<false>),
     function<"array_walk_recursive(&$input, $funcname, $userdata=)">(fn_array_walk<true>),
-    function<"in_array($needle, $haystack, $strict=)">(search<false>),
+    function<"in_array($needle, $haystack, $strict=)">(search<false>), // also compiled in place: vorn_gen_builtin.cpp
     function<"array_search($needle, $haystack, $strict=)">(search<true>),
-    function<"count($var, $mode=)">(fn_count),
+    function<"count($var, $mode=)">(fn_count), // also compiled in place: vorn_gen_builtin.cpp
     function<"sizeof($var, $mode=)">(fn_count),
     function_table_end,
 };

@@ -15,6 +15,7 @@
 #include "main/kiv.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
+#include "main/streams/transports.h"
 
 namespace {
 
@@ -54,7 +55,7 @@ constexpr vorn_constant_entry constants[] = {
     {"STREAM_CRYPTO_METHOD_SSLv2_CLIENT", 3},
     {"STREAM_CRYPTO_METHOD_SSLv3_CLIENT", 5},
     {"STREAM_CRYPTO_METHOD_SSLv23_CLIENT", 57},
-    {"STREAM_CRYPTO_METHOD_TLS_CLIENT", 57},
+    {"STREAM_CRYPTO_METHOD_TLS_CLIENT", STREAM_CRYPTO_METHOD_TLS_CLIENT},
     {"STREAM_CRYPTO_METHOD_TLSv1_0_CLIENT", 9},
     {"STREAM_CRYPTO_METHOD_TLSv1_1_CLIENT", 17},
     {"STREAM_CRYPTO_METHOD_TLSv1_2_CLIENT", 33},
@@ -87,8 +88,8 @@ constexpr vorn_constant_entry constants[] = {
     {"STREAM_SOCK_RAW", SOCK_RAW},
     {"STREAM_SOCK_SEQPACKET", SOCK_SEQPACKET},
     {"STREAM_SOCK_RDM", SOCK_RDM},
-    {"STREAM_PEEK", 2},
-    {"STREAM_OOB", 1},
+    {"STREAM_PEEK", STREAM_PEEK},
+    {"STREAM_OOB", STREAM_OOB},
     {"STREAM_SERVER_BIND", 4},
     {"STREAM_SERVER_LISTEN", 8},
 

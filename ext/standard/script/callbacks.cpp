@@ -252,8 +252,10 @@ bool append_user_shutdown_function(const kiv_shutdown_function_entry* entry) {
 }
 
 extern const vorn_function_entry kiv_functions_callbacks[] = {
-    function<"call_user_func($function_name, ...$parameters)">(fn_call<false>),
-    function<"call_user_func_array($function_name, $parameters)">(fn_call_array<false>),
+    function<"call_user_func($function_name, ...$parameters)">(
+        fn_call<false>), // also compiled in place: vorn_gen_builtin.cpp
+    function<"call_user_func_array($function_name, $parameters)">(
+        fn_call_array<false>), // also compiled in place: vorn_gen_builtin.cpp
     function<"forward_static_call($function_name, ...$parameters)">(fn_call<true>),
     function<"forward_static_call_array($function_name, $parameters)">(fn_call_array<true>),
     function<"register_shutdown_function($function_name, ...$parameters)">(fn_register_shutdown_function),

@@ -286,8 +286,8 @@ extern const vorn_function_entry kiv_functions_string_transform[] = {
     function<"ucwords($str, $delimiters=)">(fn_ucwords),
     function<"str_rot13($str)">(fn_of_string<rotate13_string>),
     function<"strrev($str)">(fn_of_string<reverse>),
-    function<"ord($character)">(fn_ord),
-    function<"chr($codepoint)">(fn_chr),
+    function<"ord($character)">(fn_ord), // also compiled in place: vorn_gen_builtin.cpp
+    function<"chr($codepoint)">(fn_chr), // also compiled in place: vorn_gen_builtin.cpp
     function<"str_repeat($input, $mult)">(fn_str_repeat),
     function<"chunk_split($str, $chunklen=, $ending=)">(fn_chunk_split),
     function<"nl2br($str, $is_xhtml=)">(fn_nl2br),

@@ -111,6 +111,7 @@ constexpr auto fn_is_float = fn_is<&vval::is_double, true>;
 
 } // namespace
 
+// Most of these are also compiled in place: Vorn/compiler/vorn_gen_builtin.cpp lists them, and needs the same changes.
 extern const vorn_function_entry kiv_functions_type[] = {
     function<"gettype($var)">(fn_gettype),
     function<"settype(&$var, $type)">(fn_settype),
