@@ -155,7 +155,10 @@ int kiv_tls_handshake(kiv_stream* stream) {
         kiv_warn("SSL: Handshake timed out");
         return -1;
     }
-    if (outcome.would_block()) return 0;
+    if (outcome.would_block()) {
+        data->owes_handshake = true;
+        return 0;
+    }
 
     if (outcome.result != 1) report_failed_handshake(handle, outcome);
     X509* cert = own<X509_free>(SSL_get1_peer_certificate(handle));
