@@ -97,7 +97,7 @@ void remember(const error_report& error) {
 void track(const char* message) {
     if (!core_globals.track_errors || !kiv_get_module_initialized() || !executor_globals.active) return;
     constexpr std::string_view name = "kiv_errormsg";
-    vval text = vorn_text_value(std::string_view{message});
+    vval text = vorn_text_value(message);
     if (!executor_globals.current_execute_data)
         vorn_hash_str_update_ind(&executor_globals.symbol_table, name.data(), name.size(), &text);
     else if (vorn_set_local_var_str(name.data(), name.size(), &text, 0) != SUCCESS) vval_release(&text);

@@ -41,7 +41,7 @@ void announce_version() {
 
 void start_output_buffering() {
     if (core_globals.output_handler && *core_globals.output_handler) {
-        vval handler = vorn_text_value(string_view{core_globals.output_handler});
+        vval handler = vorn_text_value(core_globals.output_handler);
         kiv_output_start_user(&handler, 0, KIV_OUTPUT_HANDLER_STDFLAGS);
         vval_release(&handler);
     } else if (int64_t size = core_globals.output_buffering) {

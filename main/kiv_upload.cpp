@@ -382,10 +382,9 @@ private:
     void describe_file(const part& p, vorn_string* path, int error, int64_t size) const {
         char* filename = readers.base_name(nullptr, p.filename);
         string_view type = error || !p.type.c ? "" : p.type.c;
-        auto text = [](string_view value) { return vorn_text_value(value); };
-        register_entry(p.name, "name", text(filename));
-        register_entry(p.name, "type", text(type.substr(0, type.find(';'))));
-        register_entry(p.name, "tmp_name", text(path ? vorn_view(path) : ""), true);
+        register_entry(p.name, "name", vorn_text_value(filename));
+        register_entry(p.name, "type", vorn_text_value(type.substr(0, type.find(';'))));
+        register_entry(p.name, "tmp_name", vorn_text_value(path ? vorn_view(path) : ""), true);
         register_entry(p.name, "error", vorn_long_value(error));
         register_entry(p.name, "size", vorn_long_value(size));
         _efree(filename);

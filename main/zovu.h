@@ -204,8 +204,7 @@ int zovu_add_header_ex(char* line, size_t length, bool duplicate, bool replace);
 // The last changes before the headers leave: the default content type, and what the script's header callback does.
 void zovu_complete_headers();
 
-// Sends the headers, unless that has happened; they are completed first. It fails when the front end
-// does.
+// Completes and sends the headers, unless that has happened. It fails when the front end does.
 int zovu_send_headers();
 
 // Frees the header's text, but not the record.

@@ -123,7 +123,7 @@ kiv_stream* kiv_libxml_streams_open(const char* uri, const char* mode, bool read
 
 vval text_or_null(const void* text) {
     if (!text) return vorn_null_value();
-    return vorn_text_value(std::string_view{static_cast<const char*>(text)});
+    return vorn_text_value(static_cast<const char*>(text));
 }
 
 vval describe(const xmlParserCtxt* parser) {

@@ -24,8 +24,10 @@ void fn_pcntl_fork(vorn_execute_data*, vval* return_value) {
     const sigset_t mask = pcntl_block_all_signals(); // until the child has given up the server's handlers
     const pid_t child = fork();
     if (child == 0) kiv_leave_request();
-    if (child > 0) kiv_stream_share_with_child();
-    if (child > 0) kiv_note_child();
+    if (child > 0) {
+        kiv_stream_share_with_child();
+        kiv_note_child();
+    }
     pcntl_change_mask(SIG_SETMASK, &mask, nullptr);
     if (child < 0) kiv_warn("Error %d", note_error());
     return_value->set_long(child);

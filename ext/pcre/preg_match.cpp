@@ -108,7 +108,7 @@ void pcre_add_groups(vorn_array* to, const pcre_matches& match, vorn_string* con
         append(to, names ? names[i] : nullptr, &value);
     }
     if (const char* mark = match.mark()) {
-        vval text = vorn_text_value(std::string_view{mark});
+        vval text = vorn_text_value(mark);
         vorn_hash_str_update(to, "MARK", &text);
     }
 }

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "Vorn/base/vorn_platform.h"
 #include "ext/date/kiv_date.h"
 #include "main/kiv_basedir.h"
 #include "session.h"
@@ -77,8 +78,7 @@ bool has_trusted_owner(int descriptor) {
 
 // Waits for the lock. False when the file has been deleted meanwhile: the session that was in it is over.
 bool lock_existing(int descriptor) {
-    while (flock(descriptor, LOCK_EX) != 0 && errno == EINTR) {
-    }
+    vorn_uninterrupted([=] { return flock(descriptor, LOCK_EX); });
     struct stat st;
     return fstat(descriptor, &st) != 0 || st.st_nlink > 0;
 }

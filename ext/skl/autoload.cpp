@@ -212,7 +212,7 @@ bool include_class_file(vorn_string* name) {
     vorn_op_array* code = vorn_compile_file(&file, INCLUDE_REQUIRE);
     vorn_destroy_file_handle(&file);
     if (!code) return false;
-    vval result = vval{};
+    vval result{};
     vorn_execute(code, &result);
     destroy_op_array(code);
     _efree(code);

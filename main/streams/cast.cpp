@@ -170,11 +170,8 @@ int _kiv_stream_mmap_unmap_ex(kiv_stream* stream, int64_t consumed) {
 }
 
 void kiv_pass_on_open_streams(bool passes) {
-    for (vorn_hash_bucket& bucket : vorn_each(&executor_globals.resource_list)) {
-        if (!bucket.val.is_resource()) continue;
-        const vorn_resource* resource = bucket.val.res;
-        if (resource->type != kiv_file_le_stream() && resource->type != kiv_file_le_pstream()) continue;
-        const int descriptor = descriptor_to_pass_on(static_cast<kiv_stream*>(resource->ptr));
+    kiv_each_stream(&executor_globals.resource_list, [=](const kiv_stream* stream) {
+        const int descriptor = descriptor_to_pass_on(stream);
         if (descriptor > STDERR_FILENO) fcntl(descriptor, F_SETFD, passes ? 0 : FD_CLOEXEC);
-    }
+    });
 }

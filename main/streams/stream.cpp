@@ -35,12 +35,8 @@ template <class Visit> void each_persistent_stream(Visit visit) {
 }
 
 template <class Visit> void each_open_stream(Visit visit) {
-    for (vorn_array* list : {&executor_globals.resource_list, &executor_globals.persistent_resource_list})
-        for (vorn_hash_bucket& bucket : vorn_each(list)) {
-            const vorn_resource* resource = bucket.val.res;
-            if (resource->type == le_stream || resource->type == le_pstream)
-                visit(static_cast<kiv_stream*>(resource->ptr));
-        }
+    kiv_each_stream(&executor_globals.resource_list, visit);
+    kiv_each_stream(&executor_globals.persistent_resource_list, visit);
 }
 
 void free_table(vorn_array** table) {

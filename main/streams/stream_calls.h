@@ -55,3 +55,12 @@ void kiv_stream_release_filters(kiv_stream_filter_chain* chain);
 
 // Bytes for a piece of a copy: large enough that the calls don't count.
 inline constexpr size_t STREAM_COPY_PIECE = 128 * 1024;
+
+// Visits the open streams in a list of resources.
+template <class Visit> void kiv_each_stream(const vorn_array* resources, Visit visit) {
+    for (const vorn_hash_bucket& bucket : vorn_each(resources)) {
+        const vorn_resource* resource = bucket.val.res;
+        if (resource->type == kiv_file_le_stream() || resource->type == kiv_file_le_pstream())
+            visit(static_cast<kiv_stream*>(resource->ptr));
+    }
+}

@@ -100,17 +100,16 @@ void skl_fs_object::copy_from(const skl_fs_object& source) {
 }
 
 void skl_fs_object::debug_info(vorn_debug_view& view) {
-    auto text = [](std::string_view text) { return vorn_text_value(text); };
     view.add_private(skl_ce_SklFileInfo, "pathName", skl_fs_text(skl_fs_pathname(*this)));
-    if (file_name) view.add_private(skl_ce_SklFileInfo, "fileName", text(skl_fs_name_part(*this)));
+    if (file_name) view.add_private(skl_ce_SklFileInfo, "fileName", vorn_text_value(skl_fs_name_part(*this)));
     if (kind == SKL_FS_DIR) {
         view.add_private(skl_ce_DirectoryIterator, "glob",
                          glob_stream_of(*this) ? skl_fs_text(path) : vorn_bool_value(false));
         view.add_private(skl_ce_RecursiveDirectoryIterator, "subPathName", skl_fs_text(sub_path));
     } else if (kind == SKL_FS_FILE) {
         view.add_private(skl_ce_SklFileObject, "openMode", skl_fs_text(open_mode));
-        view.add_private(skl_ce_SklFileObject, "delimiter", text({&csv.delimiter, 1}));
-        view.add_private(skl_ce_SklFileObject, "enclosure", text({&csv.enclosure, 1}));
+        view.add_private(skl_ce_SklFileObject, "delimiter", vorn_text_value({&csv.delimiter, 1}));
+        view.add_private(skl_ce_SklFileObject, "enclosure", vorn_text_value({&csv.enclosure, 1}));
     }
 }
 

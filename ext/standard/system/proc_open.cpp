@@ -9,6 +9,7 @@
 #include <csignal>
 
 #include "Vorn/base/vorn_convert.h"
+#include "Vorn/base/vorn_platform.h"
 #include "exec.h"
 #include "ext/standard/standard.h"
 #include "main/kiv.h"
@@ -280,9 +281,8 @@ void fn_proc_open(vorn_execute_data* frame, vval* return_value) {
 // As waitpid, for a child that has not been collected yet.
 pid_t wait_for(kiv_process_handle* process, int* status, int options) {
     if (process->is_reaped) return -1;
-    pid_t changed;
-    do changed = waitpid(process->child, status, options);
-    while (changed < 0 && errno == EINTR);
+    const auto changed =
+        static_cast<pid_t>(vorn_uninterrupted([=] { return waitpid(process->child, status, options); }));
     process->is_reaped = changed > 0 && !WIFSTOPPED(*status);
     return changed;
 }
