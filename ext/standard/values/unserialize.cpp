@@ -636,8 +636,8 @@ struct reader {
         return true;
     }
 
-    // The key that the class has for the property now: its visibility may have changed since. The result is only
-    // borrowed; null for a malformed key.
+    // The key that the class has for the property now: its visibility may have changed since. Only a public property
+    // can lie beside an ancestor's private one. The result is only borrowed; null for a malformed key.
     static vorn_string* declared_key(const vorn_class_entry* ce, vorn_string* key) {
         if (!ce->properties_info.count) return key;
         const char *class_part, *name;
@@ -645,7 +645,7 @@ struct reader {
         if (vorn_unmangle_property_name_ex(key, &class_part, &name, &length) != SUCCESS) return nullptr;
         auto* info = vorn_hash_str_find_ptr<vorn_property_info>(&ce->properties_info, {name, length});
         bool names_class = class_part && *class_part != '*';
-        if (!info || info->flags & (VORN_FN_SHADOW | VORN_FN_STATIC) ||
+        if (!info || info->flags & VORN_FN_STATIC || (!class_part && info->flags & VORN_FN_SHADOW) ||
             (names_class && !vorn_equals_ci(class_part, vorn_view(ce->name))))
             return key;
         return names_class && info->flags & VORN_FN_PRIVATE ? key : info->name;
