@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -30,6 +31,7 @@ struct ks_files_data {
     int32_t mode;     // of a new file
     int32_t descriptor;
     bool is_confined; // by open_basedir
+    bool is_known;    // strict mode accepted the id, as its file is there
 
     // `open_basedir` is asked for every path, since a script can put a link in the place of the folder, or of one below
     // it.
@@ -84,6 +86,9 @@ bool lock_existing(int descriptor) {
 }
 
 // Opens and locks the id's file. False after a warning, when the data may be gone.
+//
+// When strict mode has accepted an id and its file is gone now, another request has just ended the session. A new file
+// would make the id valid again for whoever knows it, so this request goes on with an empty session in memory.
 bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     if (!data) return false;
     if (data->has_open(id)) return true;
@@ -102,7 +107,12 @@ bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     data->last_key = _estrdup(id->bytes);
     data->file_size = unknown_size;
     for (;;) {
-        data->descriptor = open(path, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, data->mode);
+        const int creates = data->is_known ? 0 : O_CREAT;
+        data->descriptor = open(path, O_RDWR | creates | O_NOFOLLOW | O_CLOEXEC, data->mode);
+        if (data->descriptor < 0 && data->is_known && errno == ENOENT) {
+            data->descriptor = memfd_create("ended session", MFD_CLOEXEC);
+            if (data->descriptor >= 0) return true;
+        }
         if (data->descriptor < 0) {
             kiv_warn("open(%s, O_RDWR) failed: %s (%d)", path, std::strerror(errno), errno);
             return false;
@@ -158,6 +168,7 @@ int open_files(void** handler_data, const char* save_path, const char*) {
     if (is_confined && !kiv_confine(&confined, room)) return FAILURE;
     if (*directory) directory = confined;
 
+    if (const ks_files_data* before = data_of(handler_data)) settings.is_known = before->is_known; // read again
     settings.directory = _estrdup(directory);
     settings.directory_length = std::strlen(directory);
     auto* data = emalloc<ks_files_data>();
@@ -276,12 +287,16 @@ bool is_stored(const path_buffer& path) {
     return stat(path, &st) == 0;
 }
 
-// Of a folder that can't be reached nobody can tell what is in it: there the visitor keeps the id.
+// Of a save path that can't be reached nobody can tell what is in it: there the visitor keeps the id.
 int ks_files_id_known(void** handler_data, vorn_string* id) {
+    ks_files_data* data = data_of(handler_data);
     path_buffer path;
-    if (!id || !ks_files_path(data_of(handler_data), id, path)) return FAILURE;
-    if (is_stored(path)) return SUCCESS;
-    std::strrchr(path, '/')[1] = '\0';
+    if (!id || !ks_files_path(data, id, path)) return FAILURE;
+    if (is_stored(path)) {
+        data->is_known = true;
+        return SUCCESS;
+    }
+    path[data->directory_length + 1] = '\0'; // without the folders that are named by the id
     return access(path, X_OK) == 0 ? FAILURE : SUCCESS;
 }
 

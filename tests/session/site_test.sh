@@ -92,22 +92,27 @@ kill -9 "$(cat holder)"
 wait $waiting
 expect 0 2001 cat counted
 
-# The session is collected nowhere while a request has it, and a request that waited for it finds it ended.
-echo -n 'name|s:4:"anna";' >store/sess_both
+# The session is collected nowhere while a request has it, and a request that waited for it finds it ended. In strict
+# mode, that doesn't make the id valid again.
 both() { curl -s --max-time 60 -b KIVSESSID=both "$site/account.kiv?do=$1"; }
 is_locked() { ! flock -n store/sess_both true; }
-both "logout&when=$work/now" >/dev/null &
-leaving=$!
-until_true is_locked
-touch -d '1 hour ago' store/sess_both
-curl -s "$site/account.kiv?do=look&collect" >/dev/null
-expect 0 'name|s:4:"anna";' cat store/sess_both
-both look >looked &
-waiting=$!
-until_true grep -q -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks
-touch now
-wait $leaving $waiting
-expect 0 nobody cat looked
+for mode in '' '&strict'; do
+    echo -n 'name|s:4:"anna";' >store/sess_both
+    both "logout&when=$work/now" >/dev/null &
+    leaving=$!
+    until_true is_locked
+    touch -d '1 hour ago' store/sess_both
+    curl -s "$site/account.kiv?do=look&collect" >/dev/null
+    expect 0 'name|s:4:"anna";' cat store/sess_both
+    both "look$mode" >looked &
+    waiting=$!
+    until_true grep -q -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks
+    touch now
+    wait $leaving $waiting
+    expect 0 nobody cat looked
+    rm now
+done
+expect 1 "" test -e store/sess_both
 stop_kiv
 
 # However a request ends, the next one of the process finds nothing of it.
