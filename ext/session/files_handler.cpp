@@ -242,18 +242,20 @@ int destroy_file(void** handler_data, vorn_string* id) {
     return is_gone ? SUCCESS : FAILURE;
 }
 
+// False, too, for a file that has been deleted: it may have left its name to a new session.
+bool has_expired(int descriptor, int64_t now, int64_t max_lifetime) {
+    struct stat st;
+    return fstat(descriptor, &st) == 0 && st.st_nlink && now - st.st_mtime > max_lifetime;
+}
+
 // Deletes a file that nobody has changed for so long. One that is locked belongs to a session that is open; whoever
 // opens it now waits for the lock, and then finds it deleted.
 bool remove_expired(int folder, const char* name, int64_t now, int64_t max_lifetime) {
     struct stat st;
     if (fstatat(folder, name, &st, 0) != 0 || now - st.st_mtime <= max_lifetime) return false;
     const int descriptor = openat(folder, name, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    // A file that was deleted since may have left its name to a new session.
-    const auto has_changed = [&] {
-        return fstat(descriptor, &st) == 0 && (!st.st_nlink || now - st.st_mtime <= max_lifetime);
-    };
-    const bool is_in_use =
-        descriptor >= 0 && ((flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) || has_changed());
+    const bool is_in_use = descriptor >= 0 && ((flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) ||
+                                               !has_expired(descriptor, now, max_lifetime));
     const bool is_removed = !is_in_use && unlinkat(folder, name, 0) == 0;
     if (descriptor >= 0) close(descriptor);
     return is_removed;
@@ -320,6 +322,15 @@ int touch_file(void** handler_data, vorn_string* id, vorn_string* text, int64_t 
 }
 
 } // namespace
+
+void ks_files_remove_expired(const vorn_string* id) {
+    if (ks_globals.handler != &ks_files_module) return;
+    const ks_files_data* data = data_of(&ks_globals.handler_data);
+    path_buffer path;
+    if (data && data->has_open(id) && has_expired(data->descriptor, kiv_time(), ks_globals.gc_maxlifetime) &&
+        ks_files_path(data, id, path))
+        unlink(path);
+}
 
 extern const ks_module ks_files_module = {
     .name = "files",

@@ -261,7 +261,7 @@ int ks_open_and_read() {
     ks_maybe_collect(false);
     vorn_string_release_maybe(std::exchange(g.read_data, text && g.lazy_write ? vorn_string_copy(text) : nullptr));
     if (text) {
-        if (!g.upload_progress) ks_decode_vars(text);
+        if (!g.upload_progress) ks_decode_vars(text, !is_read_again);
         else if (!ks_decode_own_text(text)) ks_close_without_write();
         vorn_string_release(text);
     }

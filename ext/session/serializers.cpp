@@ -232,13 +232,20 @@ static bool decode(const vorn_string* text, bool* is_damaged) {
     });
 }
 
-int ks_decode_vars(vorn_string* text) {
+int ks_decode_vars(vorn_string* text, bool is_starting) {
     if (!ks_globals.serializer) {
         kiv_warn("Unknown session.serialize_handler. Failed to decode session object");
         return FAILURE;
     }
-    bool is_damaged;
-    if (decode(text, &is_damaged)) return SUCCESS;
+    vorn_string* id = is_starting && ks_globals.id ? vorn_string_copy(ks_globals.id) : nullptr;
+    const auto remove_expired = [=] {
+        if (id) ks_files_remove_expired(id);
+    };
+    bool is_read, is_damaged;
+    vorn_undo_if_fatal([&] { is_read = decode(text, &is_damaged); }, remove_expired);
+    if (!is_read && !is_damaged) remove_expired();
+    vorn_string_release_maybe(id);
+    if (is_read) return SUCCESS;
     if (is_damaged) kiv_session_destroy();
     else ks_close_without_write();
     ks_reset_session_array();

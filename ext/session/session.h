@@ -50,8 +50,9 @@ vorn_string* ks_encode_vars();
 // another one, so that the text belongs to none any more.
 vorn_string* ks_encode_to_store(bool* is_over);
 // A text that is damaged destroys the session. When it can't be read for another reason, such as an exception or a
-// missing class, the session is closed and what is stored stays.
-int ks_decode_vars(vorn_string* text);
+// missing class, the session is closed and what is stored stays. But one that has expired is removed when it can't even
+// start, or its visitor would never get another.
+int ks_decode_vars(vorn_string* text, bool is_starting = false);
 // For use before the script runs, which may have classes and a save handler that the text needs. False when writing the
 // variables again would change what is stored.
 bool ks_decode_own_text(const vorn_string* text);
@@ -75,6 +76,10 @@ void ks_close_handler();
 int ks_open_and_read();
 int ks_close_without_write();
 void ks_release_request_state();
+
+// Under the handler "files" itself, deletes the file that this request has open for the id, if it is old enough to be
+// collected. Collecting spares it, since it is in use.
+void ks_files_remove_expired(const vorn_string* id);
 
 void ks_declare_classes();
 

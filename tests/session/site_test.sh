@@ -113,6 +113,14 @@ for mode in '' '&strict'; do
     rm now
 done
 expect 1 "" test -e store/sess_both
+
+# A session that can't be read waits for a release that can, but only until it is old enough to be collected.
+echo -n 'cart|O:5:"Moved":0:{}' >store/sess_both
+expect 0 '*from an old release*' both look
+expect 0 'cart|O:5:"Moved":0:{}' cat store/sess_both
+touch -d '1 hour ago' store/sess_both
+expect 0 '*from an old release*' both look
+expect 0 nobody both look
 stop_kiv
 
 # However a request ends, the next one of the process finds nothing of it.
