@@ -2,6 +2,7 @@
 #include "call.h"
 
 #include "Vorn/base/vorn_errors.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/objects/vorn_exceptions.h"
 #include "Vorn/runtime/vorn.h"
@@ -18,6 +19,36 @@ vorn_op_array* failed(int kind, const vorn_string* name) {
     return nullptr;
 }
 
+// The files that include_once and require_once are reading. A wrapper in script may include one of them to read it:
+// that does nothing, or it would never end.
+struct file_being_read {
+    vorn_string* path;
+    file_being_read* outer;
+};
+file_being_read* innermost_read;
+
+bool is_being_read(const vorn_string* path) {
+    file_being_read* each = innermost_read;
+    while (each && !vorn_string_equals(each->path, path)) each = each->outer;
+    return each;
+}
+
+// Reads the whole file, or closes it and gives false.
+bool load(vorn_file_handle* file) {
+    file_being_read own{vorn_string_copy(file->opened_path), innermost_read}; // a failure releases the file's own path
+    innermost_read = &own;
+    auto leave = [outer = own.outer] { innermost_read = outer; };
+    char* text;
+    size_t length;
+    bool is_loaded = false;
+    vorn_undo_if_fatal([&] { is_loaded = vorn_stream_fixup(file, &text, &length) == SUCCESS; }, leave);
+    leave();
+    vorn_string_release(own.path);
+    if (!is_loaded || !has_exception()) return is_loaded;
+    vorn_file_handle_dtor(file); // the exception may have ended the text early
+    return false;
+}
+
 // The resolved path or the name; the holder is the caller's.
 vorn_op_array* compile_once(int kind, vorn_string* name) {
     vorn_string* path = vorn_resolve_path ? vorn_resolve_path(name->bytes, name->len) : nullptr;
@@ -31,17 +62,19 @@ vorn_op_array* compile_once(int kind, vorn_string* name) {
     }
     vorn_file_handle file{};
     vorn_op_array* code = nullptr;
-    char* text;
-    size_t length;
-    // A file that can't be read isn't included, and may be tried again.
-    if (vorn_stream_open(path->bytes, &file) != SUCCESS || vorn_stream_fixup(&file, &text, &length) != SUCCESS) {
+    if (vorn_stream_open(path->bytes, &file) != SUCCESS) {
         failed(kind, name);
     } else {
         if (!file.opened_path) file.opened_path = vorn_string_copy(path);
-        if (vorn_hash_add_empty_element(&executor_globals.included_files, file.opened_path)) {
+        const bool is_known =
+            vorn_hash_exists(&executor_globals.included_files, file.opened_path) || is_being_read(file.opened_path);
+        // A file that can't be read isn't included, and may be tried again.
+        if (!is_known && !load(&file)) {
+            failed(kind, name);
+        } else if (!is_known && vorn_hash_add_empty_element(&executor_globals.included_files, file.opened_path)) {
             code = vorn_compile_file(&file, kind == INCLUDE_INCLUDE_ONCE ? INCLUDE_INCLUDE : INCLUDE_REQUIRE);
             vorn_destroy_file_handle(&file);
-        } else { // the same file under another name
+        } else { // the same file under another name, or what its reading has included
             vorn_file_handle_dtor(&file);
             code = already_included;
         }
