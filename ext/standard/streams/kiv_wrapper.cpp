@@ -93,6 +93,7 @@ kiv_stream* stream_of_descriptor(int fd, FILE* file, const char* mode) {
     if (fstat(fd, &st) == 0 && S_ISSOCK(st.st_mode)) {
         kiv_stream* stream = _kiv_stream_sock_open_from_socket(fd, nullptr);
         stream->ops = &kiv_stream_socket_ops;
+        kiv_netstream_of(stream)->timeout = {-1, 0}; // a script waits for its input as long as it takes
         return stream;
     }
     return file ? _kiv_stream_fopen_from_file(file, mode) : _kiv_stream_fopen_from_fd(fd, mode, nullptr);
