@@ -387,8 +387,7 @@ int kiv_tls_socket_cast(kiv_stream* stream, int cast_as, void** result) {
 
 bool is_alive(kiv_stream* stream, int seconds) {
     const kiv_tls_socket_data* data = kiv_tls_data_of(stream);
-    // An earlier request may have ended in the middle of a persistent stream's handshake.
-    if (data->plain.socket < 0 || (data->owes_handshake && stream->is_persistent)) return false;
+    if (data->plain.socket < 0) return false;
     if (data->plain.owed) return true; // as without TLS
     if (decrypted(data)) return true;
     timeval wait{seconds, 0};
@@ -405,9 +404,10 @@ bool is_alive(kiv_stream* stream, int seconds) {
 }
 
 // A connection that was kept must not stand in for one with other checks of its peer, or for another client. Where the
-// script switches TLS on by itself, it learns that this was done before. And only who has begun a record can end it.
+// script switches TLS on by itself, it learns that this was done before. And only who has begun a record or a handshake
+// can end it.
 bool suits(const kiv_tls_socket_data* data, kiv_stream_context* context) {
-    if (data->tls && !data->tls->begun.bytes.empty()) return false;
+    if (data->owes_handshake || (data->tls && !data->tls->begun.bytes.empty())) return false;
     return !data->enable_on_connect ||
            (data->is_active && data->tls->terms && data->tls->terms == kiv_tls_terms(context));
 }

@@ -17,6 +17,12 @@ fwrite(\$stream, "GET /count HTTP/1.1\r\nHost: x\r\n\r\n");
 while (trim(fgets(\$stream)) !== '');
 echo fread(\$stream, 1);
 END
+cat >www/begin.kiv <<'END'
+<?kiv
+$stream = pfsockopen($_GET['address']);
+stream_set_blocking($stream, false);
+echo fwrite($stream, 'x'), stream_socket_enable_crypto($stream, true, STREAM_CRYPTO_METHOD_TLS_CLIENT);
+END
 
 # nginx picks the certificate by the name that the client asks for.
 start_kiv -n
@@ -52,6 +58,12 @@ expect 0 2 curl -s "$page"
 expect 0 1 curl -s "$page&name=self&unchecked"
 expect 0 'refused 2' curl -s "$page&name=self&unchecked&both"
 expect 0 'cut off' curl -s "$page&refused=self"
+# Nobody can go on where an earlier request was in the middle of a handshake.
+serve /usr/bin/python3 -c 'import signal, socket
+listener = socket.create_server(("127.0.0.1", 0))
+print("%s:%d" % listener.getsockname(), flush=True)
+signal.pause()'
+for request in first second; do expect 0 10 curl -s "$site/begin.kiv?address=$address"; done
 
 openssl genpkey -genparam -algorithm DH -pkeyopt group:ffdhe2048 -out dh.pem
 for way in blocking accepting_without_blocking switching_without_blocking; do
