@@ -189,7 +189,8 @@ void sodium_return_pair(vval* return_value, vval first, vval second) {
 vorn_string* kiv_sodium_separate_string(vval* variable, const char* message) {
     if (!sodium_require(variable->is_string(), message)) return nullptr;
     if (!variable->is_counted() || variable->str->gc.refcount > 1) {
-        vval copy = vorn_text_value(vorn_view(variable->str));
+        // A new string even for a single letter: vorn_text_value would give the one that the whole process shares.
+        vval copy = vorn_string_value(vorn_string_init(vorn_view(variable->str)));
         vval_replace(variable, &copy);
     }
     vorn_string_forget_hash(variable->str);
