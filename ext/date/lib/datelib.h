@@ -334,8 +334,8 @@ const datelib_zone_abbr* abbreviation_table();
 void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info);
 // Finds the instant after the fields or the relative part of a time were changed, and makes the fields agree with it.
 // In the hour that comes twice, the fields can't tell which instant is meant. So where the clock shows the same as
-// after the hours, minutes and seconds of the relative part have passed since `before` (null: nothing is known), that
-// is it.
+// after the hours, minutes, seconds and microseconds of the relative part have passed since `before` (null: nothing is
+// known), that is it.
 void datelib_settle(datelib_time* time, const datelib_time* before);
 
 // Brings the civil fields into range by carrying over, so that 32 January becomes 1 February.

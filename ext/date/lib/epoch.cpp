@@ -192,7 +192,10 @@ void datelib_update_epoch(datelib_time* time, datelib_timezone_info* info) {
 
 void datelib_settle(datelib_time* time, const datelib_time* before) {
     const datelib_relative_time& relative = time->relative;
-    const int64_t amount = add_capped(add_capped(mul_capped(relative.h, 3600), mul_capped(relative.i, 60)), relative.s);
+    const int64_t carried = floor_div(add_capped(time->microsecond, relative.us), 1000000) -
+                            floor_div(time->microsecond, 1000000); // whole seconds that the microseconds add
+    const int64_t amount = add_capped(add_capped(mul_capped(relative.h, 3600), mul_capped(relative.i, 60)),
+                                      add_capped(relative.s, carried));
     const int64_t elapsed = before ? add_capped(before->epoch, time->have_relative ? amount : 0) : 0;
     datelib_update_epoch(time, nullptr);
     time->relative = {};
