@@ -14,6 +14,7 @@ void skl_dual_iterator::release() {
     vorn_string_release_maybe(regex_pattern);
     if (callback_filter) {
         vval_release(&callback_filter->info.function_name);
+        vval_release(&callback_filter->given);
         if (vorn_object* bound = callback_filter->cache.object) vorn_release(&bound->gc);
         _efree(callback_filter);
     }
@@ -26,6 +27,7 @@ void skl_dual_iterator::list_cells(vorn_cell_list& cells) {
     cells.add(append_iterator);
     if (callback_filter) {
         cells.add(callback_filter->info.function_name);
+        cells.add(callback_filter->given);
         cells.add(callback_filter->cache.object);
     }
 }

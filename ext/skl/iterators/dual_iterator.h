@@ -23,7 +23,9 @@ enum skl_dual_kind : int32_t {
 };
 
 // A filter by callback holds the callable's value and the object that it is bound to.
-using skl_callback_filter = vorn_callable;
+struct skl_callback_filter : vorn_callable {
+    vval given; // the callable as it came, where the value is a closure made of it
+};
 
 // A constructor may have failed half-way, and a subclass may have called that of a more distant ancestor. So the
 // methods don't go by the kind: they cope with the first value of every field.

@@ -66,12 +66,13 @@ void fn_construct_with_callback(vorn_execute_data* frame, vval*) {
     vorn_callable callback;
     if (!self || !read_args_or_throw(frame, of_class(inner, Required), callback)) return;
     auto* filter = new (emalloc<skl_callback_filter>()) skl_callback_filter{callback};
+    vorn_hold_callable(&filter->given, &callback.info.function_name);
     vval* callable = &filter->info.function_name;
     if (depends_on_caller(callback)) {
         vorn_create_closure_from_callable(callable, &callback.cache);
         vorn_is_callable_ex(callable, nullptr, 0, nullptr, &filter->cache, nullptr);
     } else {
-        vorn_hold_callable(callable, &callback.info.function_name);
+        vval_copy(callable, &filter->given);
     }
     if (filter->cache.object) ++filter->cache.object->gc.refcount;
     filter->info.no_separation = false;
@@ -105,7 +106,11 @@ void fn_get_children_with_callback(vorn_execute_data* frame, vval* return_value)
     skl_dual_iterator* self;
     if (!read_args(frame, this_record(self))) return;
     if (!self->callback_filter) return skl_complain_unconstructed();
-    vval arguments[] = {{}, self->callback_filter->info.function_name};
+    // A constructor written in script gets what it passed on the first time: it may have declared the type, and it may
+    // call the same as then.
+    const bool is_script = self->std.ce->constructor->is_user_code();
+    const skl_callback_filter& filter = *self->callback_filter;
+    vval arguments[] = {{}, is_script ? filter.given : filter.info.function_name};
     skl_filter_children(*self, arguments, return_value);
 }
 
