@@ -574,7 +574,7 @@ void* vorn_mm_move_block(vorn_mm_heap* heap, void* block, size_t size, size_t co
     return moved;
 }
 
-// Both answer where the block is then.
+// shrink_huge and grow_huge resize a huge block and return its address from then on, or null when that can't be done.
 void* shrink_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     char* address = static_cast<char*>(node->address);
     if (heap->source) {
@@ -586,7 +586,7 @@ void* shrink_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     return address;
 }
 
-// In its place or at another: the pages move, their bytes need no copying. Null when that can't be done.
+// In its place or at another: the pages move, their bytes need no copying.
 void* grow_huge(vorn_mm_heap* heap, vorn_mm_huge_block* node, size_t size) {
     size_t more = size - node->size;
     if (!has_room(heap, more) && !make_room(heap, more) && !heap->overflow) limit_reached(heap, size);

@@ -48,7 +48,8 @@ void pass_exception_on() {
     else if (caller->func && caller->func->is_user_code()) vm_rethrow(caller);
 }
 
-// Both give back a holder of the one that was there.
+// replace_root returns the root that the generator had, stop_delegating the generator that it delegated to, or null.
+// The count that the generator held on it is the caller's then.
 vorn_generator* replace_root(vorn_generator* generator, vorn_generator* root) {
     if (root == generator) root = nullptr;
     if (root) ++root->std.gc.refcount;

@@ -77,7 +77,7 @@ bool is_unchanged(const vorn_string* text) {
            g.handler->update_timestamp && g.handler->update_timestamp != kiv_session_update_timestamp;
 }
 
-// False when they could not be stored. When they can't even be encoded, what is stored stays as it is.
+// False when the session's variables could not be stored. Where they can't even be encoded, the old ones stay stored.
 bool write_session() {
     int result = FAILURE;
     if (ks_handler_is_open()) {

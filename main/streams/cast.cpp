@@ -71,7 +71,8 @@ bool cast_to_file(kiv_stream* stream, void** result) {
     return true;
 }
 
-// Or −1. This is no cast, which may warn and read, and so run script code.
+// The stream's descriptor, or −1 where it doesn't go to the program that takes the script's place. This is no cast,
+// which may warn and read, and so run script code.
 int descriptor_to_pass_on(const kiv_stream* stream) {
     if (stream->ops->stat == kiv_socket_stream_stat) return kiv_netstream_of(stream)->socket;
     if (stream->ops != &kiv_stream_stdio_ops || std::strchr(stream->mode, 'e')) return -1;

@@ -33,7 +33,8 @@ enum kiv_filter_mode : int64_t { ARRAY_FILTER_USE_BOTH = 1, ARRAY_FILTER_USE_KEY
 
 extern "C" {
 
-// How the elements of a list compare by their values, or by their keys, for these sort flags.
+// How the elements of a list compare by their values, or by their keys, for these sort flags. A comparator is good for
+// one sort: it knows long texts by their addresses, which may be others' by the next. Asking anew makes it forget them.
 vorn_bucket_compare_func kiv_sort_value_comparator(int64_t flags, bool descending);
 vorn_bucket_compare_func kiv_sort_key_comparator(int64_t flags, bool descending);
 
