@@ -13,8 +13,8 @@ constexpr auto first_slots = [] { // of each opcode, and behind the last one
     return first;
 }();
 // Extensions know handlers by their slots' numbers, so these are part of the interface. A new opcode goes behind the
-// last one, and VORN_OPCODE_COUNT grows by one. VM_GENERIC_SLOTS and the numbers of all variants in dispatch.h grow by
-// its slots, and a new VORN_EXTENSION_API_NO keeps out the extensions that were built for the old numbers.
+// last one, and VORN_OPCODE_COUNT grows by one. VM_GENERIC_SLOTS grows by its slots, which moves the variants on, and a
+// new VORN_EXTENSION_API_NO keeps out the extensions that were built for the old numbers.
 static_assert(first_slots.back() == VM_GENERIC_SLOTS,
               "an opcode was added, removed or has other operands: see the comment above");
 
@@ -275,11 +275,12 @@ const void* vorn_get_opcode_handler_func(const vorn_op* op) {
 const vorn_op* vorn_get_halt_op() { return &vm_halt_op; }
 
 #define VM_NAME(number, name, flags) #name,
-static const char* const opcode_names[VORN_OPCODE_COUNT] = {VORN_OPCODES(VM_NAME)};
+static const char* const opcode_names[] = {VORN_OPCODES(VM_NAME)};
 #undef VM_NAME
 #define VM_FLAGS(number, name, flags) flags,
-static const uint32_t opcode_flags[VORN_OPCODE_COUNT] = {VORN_OPCODES(VM_FLAGS)};
+static const uint32_t opcode_flags[] = {VORN_OPCODES(VM_FLAGS)};
 #undef VM_FLAGS
+static_assert(std::size(opcode_names) == VORN_OPCODE_COUNT, "VORN_OPCODE_COUNT isn't the number of opcodes");
 const char* vorn_get_opcode_name(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT ? opcode_names[opcode] : nullptr; }
 uint32_t vorn_get_opcode_flags(uint8_t opcode) { return opcode < VORN_OPCODE_COUNT ? opcode_flags[opcode] : 0; }
 
