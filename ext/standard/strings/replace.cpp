@@ -280,66 +280,93 @@ struct key_length {
     }
 };
 
-// At each place the longest key that is there gives way to its value; what came in its place isn't looked at again.
-// False for an empty key.
-void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) {
-    std::string_view text = vorn_view(subject);
+// Finds the keys of several pairs in a text.
+struct key_index {
+    std::string_view text;
+    vorn_array* pairs;  // by the text of their keys
+    vorn_array by_text; // is that table where there are integer keys; it holds nothing
     kiv_byte_set first_bytes;
-    size_t shortest = SIZE_MAX, longest = 0;
-    auto is_usable = [&](std::string_view key) {
+    size_t shortest = SIZE_MAX, longest = 0; // of the keys that fit into the text
+    vorn_array prints;                       // of the long keys, as keys of a table that holds nothing
+    key_length* lengths;                     // that occur, the longest first, and a 0 behind them
+
+    // False for an empty key; then there is nothing to release.
+    bool read(vorn_array* given) {
+        bool has_numbers = false;
+        for (const vorn_hash_bucket& pair : vorn_each(given)) {
+            if (!pair.key) has_numbers = true;
+            else if (!pair.key->len) return false;
+            else note(vorn_view(pair.key));
+        }
+        pairs = given;
+        if (has_numbers) make_texts();
+        list_lengths();
+        return true;
+    }
+    bool note(std::string_view key) { // false when it doesn't fit
         if (key.size() > text.size()) return false;
         first_bytes.member[static_cast<unsigned char>(key[0])] = true;
         shortest = std::min(shortest, key.size());
         longest = std::max(longest, key.size());
         return true;
-    };
-    bool has_numbers = false;
-    for (const vorn_hash_bucket& pair : vorn_each(pairs)) {
-        if (!pair.key) has_numbers = true;
-        else if (!pair.key->len) return result->set_false();
-        else is_usable(vorn_view(pair.key));
     }
-
-    // Integer keys are found by their text in a table of their own, which holds nothing.
-    vorn_array by_text;
-    if (has_numbers) {
+    void make_texts() {
         vorn_hash_init(&by_text, pairs->count, nullptr);
         for (vorn_hash_bucket& pair : vorn_each(pairs)) {
             decimal_key number(pair.h);
             std::string_view key = pair.key ? vorn_view(pair.key) : number.text();
-            if (is_usable(key)) vorn_hash_str_add(&by_text, key.data(), key.size(), &pair.val);
+            if (note(key)) vorn_hash_str_add(&by_text, key.data(), key.size(), &pair.val);
         }
         pairs = &by_text;
     }
-    vorn_array prints; // of the long keys, as keys of a table that holds nothing
-    vorn_hash_init(&prints, 0, nullptr);
-    auto* has_length = static_cast<bool*>(_ecalloc(longest + 1, sizeof(bool)));
-    for (const vorn_hash_bucket& pair : vorn_each(pairs)) {
-        std::string_view key = vorn_view(pair.key);
-        if (key.size() > longest) continue;
-        has_length[key.size()] = true;
-        if (key.size() >= key_length::long_key) vorn_hash_index_add_empty_element(&prints, key_length::print_of(key));
+    void list_lengths() {
+        vorn_hash_init(&prints, 0, nullptr);
+        auto* has_length = static_cast<bool*>(_ecalloc(longest + 1, sizeof(bool)));
+        for (const vorn_hash_bucket& pair : vorn_each(pairs)) {
+            std::string_view key = vorn_view(pair.key);
+            if (key.size() > longest) continue;
+            has_length[key.size()] = true;
+            if (key.size() >= key_length::long_key)
+                vorn_hash_index_add_empty_element(&prints, key_length::print_of(key));
+        }
+        lengths = emalloc_array<key_length>(std::min<size_t>(longest, pairs->count) + 1);
+        key_length* behind = lengths;
+        for (size_t length = longest; length >= shortest; --length)
+            if (has_length[length]) *behind++ = key_length(length);
+        *behind = key_length(0);
+        _efree(has_length);
     }
-    // The lengths that occur, the longest first, and a 0 behind them.
-    key_length* lengths = emalloc_array<key_length>(std::min<size_t>(longest, pairs->count) + 1);
-    key_length* behind = lengths;
-    for (size_t length = longest; length >= shortest; --length)
-        if (has_length[length]) *behind++ = key_length(length);
-    *behind = key_length(0);
-    _efree(has_length);
-    auto find = [&](const char* place, key_length& key) -> vval* {
-        if (key.is_long() && !vorn_hash_index_exists(&prints, key.print_at(place))) return nullptr;
-        return vorn_hash_str_find(pairs, place, key.length);
-    };
 
+    // The value of the longest key that is at this place, and its length. Null when there is none.
+    vval* find(size_t at, size_t* length) {
+        if (!first_bytes.has(text[at])) return nullptr;
+        const char* place = text.data() + at;
+        for (key_length* key = lengths; (*length = key->length); ++key) {
+            if (*length > text.size() - at) continue;
+            if (key->is_long() && !vorn_hash_index_exists(&prints, key->print_at(place))) continue;
+            if (vval* value = vorn_hash_str_find(pairs, place, *length)) return value;
+        }
+        return nullptr;
+    }
+
+    void release() {
+        _efree(lengths);
+        vorn_hash_destroy(&prints);
+        if (pairs == &by_text) vorn_hash_destroy(&by_text);
+    }
+};
+
+// At each place the longest key that is there gives way to its value; what came in its place isn't looked at again.
+// False for an empty key.
+void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) {
+    std::string_view text = vorn_view(subject);
+    key_index keys{text};
+    if (!keys.read(pairs)) return result->set_false();
     text_builder translated;
     bool has_changed = false;
-    size_t done = 0;
-    for (size_t at = 0; longest && at + shortest <= text.size();) {
-        vval* value = nullptr;
-        key_length* key = first_bytes.has(text[at]) ? lengths : behind;
-        for (; key->length; ++key)
-            if (key->length <= text.size() - at && (value = find(text.data() + at, *key))) break;
+    size_t done = 0, length;
+    for (size_t at = 0; keys.longest && at + keys.shortest <= text.size();) {
+        vval* value = keys.find(at, &length);
         if (!value) {
             ++at;
             continue;
@@ -348,12 +375,10 @@ void kiv_translate_pairs(vval* result, vorn_string* subject, vorn_array* pairs) 
         translated.append(text.substr(done, at - done));
         translated.append(vorn_view(replacement));
         vorn_string_release(replacement);
-        at = done = at + key->length;
+        at = done = at + length;
         has_changed = true;
     }
-    _efree(lengths);
-    vorn_hash_destroy(&prints);
-    if (has_numbers) vorn_hash_destroy(&by_text);
+    keys.release();
     if (!has_changed) return result->set_string(vorn_string_copy(subject));
     translated.append(text.substr(done));
     result->set_string(translated.finish());
