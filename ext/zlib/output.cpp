@@ -273,8 +273,7 @@ bool pack(int operation, string_view text, smart_str* output) {
     if (operation & KIV_OUTPUT_HANDLER_START) {
         // Another handler is in the middle of its stream, or all will be packed again.
         if (zovu_globals.headers_sent || (packer.state && page.packs_for) || find_packed(text)) return false;
-        const bool leaves_next = handler && handler->level <= zlib_globals.first_level; // and is packed well there
-        if (begin(packer, leaves_next ? Z_BEST_SPEED : zlib_globals.output_compression_level) != Z_OK) return false;
+        if (begin(packer, zlib_globals.output_compression_level) != Z_OK) return false; // it may be stored so
         page.packs_for = handler;
     }
     if (!packer.state || page.packs_for != handler) return false;

@@ -133,6 +133,14 @@ echo 'more';
 END
 start_nginx
 start_kiv
+# Compressing needs no new memory for each page.
+if [[ ${USE_VORN_ALLOC:-} != 0 ]]; then
+    faults() { awk '{ print $10 }' /proc/$kiv/stat; }
+    curl -s --compressed "$site/buffers.kiv?case=none&directive" >more
+    before=$(faults)
+    curl -s --compressed "$site/buffers.kiv?case=none&directive&[1-20]" >more
+    expect 0 '' test $(($(faults) - before)) -lt 200
+fi
 # Prints the headers about compression; the page must be the plain one.
 page() {
     curl -s -D headers "${@:2}" "$site/page.kiv?$1" | cmp - plain && grep -iE '^(content-encoding|vary)' headers | tr -d '\r' | xargs
@@ -175,6 +183,14 @@ expect 0 'page gzip' buffers packed directive
 # A visitor's file stays as it is, although another page has packed it the same way.
 curl -s -H 'Accept-Encoding: gzip' "$site/buffers.kiv?case=within+packer&length&exit" >stored
 expect 0 '' eval 'curl -s --compressed "$site/buffers.kiv?case=stored+packer" | cmp - <(printf "page, "; cat stored)'
+# What a callback stores is packed as well as the page.
+echo '<?kiv ob_start(function ($text, $operation) {
+    $packed = ob_gzhandler($text, $operation);
+    file_put_contents(__DIR__ . "/../kept", $packed);
+    return $packed; });
+    readfile("../plain");' >www/kept.kiv
+expect 0 '' eval 'curl -s --compressed "$site/kept.kiv" | cmp - plain && gzip -d <kept | cmp - plain'
+expect 0 '' test "$(stat -c %s kept)" -lt "$(($(stat -c %s theirs.gz) + 1000))"
 # Not every server cuts off what is behind the length that a page has given.
 echo '<?kiv ob_start(); ob_start("ob_gzhandler"); echo "page"; ob_end_flush(); header("Content-Length: " . ob_get_length());
     ob_end_flush(); echo "more";' >measured.kiv
