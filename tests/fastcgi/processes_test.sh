@@ -77,11 +77,12 @@ done
 exec 8>www/lock
 flock 8
 start_kiv
-echo '<?kiv touch("waiting"); echo var_export(file_put_contents("lock", "note", FILE_APPEND | LOCK_EX));' >www/lock.kiv
+echo '<?kiv file_put_contents("waiting", getmypid());
+    echo var_export(file_put_contents("lock", "note", FILE_APPEND | LOCK_EX));' >www/lock.kiv
 page lock.kiv >answer &
 client=$!
-until_true test -e www/waiting
-until_true grep -qs "FLOCK.*->\|-> FLOCK" /proc/locks
+until_true test -s www/waiting
+until_true grep -q '^State:.S' "/proc/$(<www/waiting)/status"
 kill $kiv
 flock -u 8
 wait $client
@@ -110,7 +111,8 @@ done
 KIV_FCGI_CHILDREN=1 start_kiv
 echo '<?kiv echo pcntl_getpriority(); proc_nice(5); proc_open("exec sleep 0.1", [], $pipes);' >www/nice.kiv
 echo '<?kiv echo exec("ps --no-headers -o stat --ppid " . getmypid() . " | grep -c Z");' >www/zombies.kiv
-expect 0 00 curl -s "$site/nice.kiv" "$site/nice.kiv"
+own=$(ps -o nice= $kiv | xargs)
+expect 0 "$own$own" curl -s "$site/nice.kiv" "$site/nice.kiv"
 no_zombies() { page process.kiv >/dev/null; [[ $(page zombies.kiv) == 0 ]]; }
 until_true no_zombies
 
