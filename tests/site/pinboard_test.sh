@@ -94,10 +94,19 @@ start() {
 stop() { kill $server; wait $server; server=; }
 echo "$work" >site/public/started.txt
 
-start env KIV_CGI="$program" KIVRC="$ini" "$root/examples/web/serve" site/public
+serve=(env KIV_CGI="$program" KIVRC="$ini" "$root/examples/web/serve" site/public)
+start "${serve[@]}"
 until_true eval '[[ $(status "") == 200 ]]'
 walk
 stop
+
+# A folder for the pages' data is made for them. One that exists stays its owner's.
+start env SITE_DATA=kept/data "${serve[@]}"
+until_true eval '[[ $(status "") == 200 ]]'
+stop
+mkdir own
+((EUID)) || expect 1 "www-data can't write to $work/own: give it the folder by 'chown -R www-data $work/own'." \
+    env SITE_DATA=own "${serve[@]}"
 
 install -d -m 777 site/data
 echo "session.save_path = $work/system/var/lib/kiv/sessions" >>"$ini"
