@@ -24,7 +24,7 @@ enum skl_dual_kind : int32_t {
 
 // A filter by callback holds the callable's value and the object that it is bound to.
 struct skl_callback_filter : vorn_callable {
-    vval given; // the callable as it came, where the value is a closure made of it
+    vval given; // the callable as it came; the value may be a closure made of it
 };
 
 // A constructor may have failed half-way, and a subclass may have called that of a more distant ancestor. So the

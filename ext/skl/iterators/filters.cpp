@@ -102,15 +102,20 @@ void fn_accept_by_callback(vorn_execute_data* frame, vval* return_value) {
     for (vval& argument : arguments) vval_release(&argument);
 }
 
+// A constructor written in script may have declared that its callback is a string or an array.
+bool declares_type_of(const vorn_function* constructor, const vval& callback) {
+    if (!constructor->is_user_code() || constructor->common.arg_count < 2) return false;
+    const vorn_type type = constructor->common.arg_info[1].type;
+    return type.is_code() && type.code() == callback.tag;
+}
+
 void fn_get_children_with_callback(vorn_execute_data* frame, vval* return_value) {
     skl_dual_iterator* self;
     if (!read_args(frame, this_record(self))) return;
     if (!self->callback_filter) return skl_complain_unconstructed();
-    // A constructor written in script gets what it passed on the first time: it may have declared the type, and it may
-    // call the same as then.
-    const bool is_script = self->std.ce->constructor->is_user_code();
     const skl_callback_filter& filter = *self->callback_filter;
-    vval arguments[] = {{}, is_script ? filter.given : filter.info.function_name};
+    const bool as_given = declares_type_of(self->std.ce->constructor, filter.given);
+    vval arguments[] = {{}, as_given ? filter.given : filter.info.function_name};
     skl_filter_children(*self, arguments, return_value);
 }
 
