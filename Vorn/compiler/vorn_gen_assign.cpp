@@ -32,7 +32,7 @@ void check_call_result(const vnode* operand, const vorn_ast* ast) {
 // `[$a, &$b] = $array` and the like.
 void assign_pattern(vnode* result, vorn_ast* pattern, vorn_ast* value_ast) {
     vnode value;
-    bool is_plain = value_ast->kind == VORN_AST_VARIABLE;
+    bool is_plain = value_ast->kind == VORN_AST_VARIABLE && !vorn_is_this(value_ast);
     if (vorn_list_has_by_reference_element(pattern)) {
         if (!vorn_is_variable(value_ast)) vorn_compile_error("Cannot assign reference to non referencable value");
         vorn_gen_var(&value, value_ast, FETCH_W);
