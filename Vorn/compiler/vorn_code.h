@@ -50,8 +50,11 @@ enum vorn_fn_flag : uint32_t {
     VORN_FN_ABSTRACT = 0x2,
     VORN_FN_FINAL = 0x4,
     VORN_FN_IMPLEMENTED_ABSTRACT = 0x8, // implements an inherited abstract method
-    VORN_FN_FAKE_CLOSURE = 0x40,        // closure made from an existing callable
-    VORN_FN_USER_ARG_INFO = 0x80,       // native record with argument information in the form of user functions
+    // A native method that checks its arguments by itself. The types that it declares, none of them a class, bind those
+    // who override it, but a call that passes something else reaches it.
+    VORN_FN_CHECKS_ARGUMENTS = 0x10,
+    VORN_FN_FAKE_CLOSURE = 0x40,  // closure made from an existing callable
+    VORN_FN_USER_ARG_INFO = 0x80, // native record with argument information in the form of user functions
     VORN_FN_PUBLIC = 0x100,
     VORN_FN_PROTECTED = 0x200,
     VORN_FN_PRIVATE = 0x400,

@@ -135,7 +135,7 @@ struct registration {
             info->required_count == UINTPTR_MAX ? entry.arg_count : static_cast<uint32_t>(info->required_count);
         if (info->by_reference) flags |= VORN_FN_RETURN_REFERENCE;
         for (uint32_t n = 1; n <= entry.arg_count; ++n)
-            if (info[n].type.is_set()) flags |= VORN_FN_HAS_TYPE_HINTS;
+            if (info[n].type.is_set() && !(flags & VORN_FN_CHECKS_ARGUMENTS)) flags |= VORN_FN_HAS_TYPE_HINTS;
         if (entry.arg_count && info[entry.arg_count].variadic) {
             flags |= VORN_FN_VARIADIC;
             --function.arg_count;

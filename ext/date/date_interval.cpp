@@ -179,7 +179,7 @@ void fn_wakeup(vorn_execute_data* frame, vval*) {
 constexpr vorn_function_entry methods[] = {
     function<"__construct($interval_spec)">(fn_construct),
     function<"__wakeup()">(fn_wakeup),
-    function<"__set_state($array)">(fn_set_state, VORN_FN_STATIC),
+    function<"__set_state(array $array)">(fn_set_state, VORN_FN_STATIC | VORN_FN_CHECKS_ARGUMENTS),
     function<"format($format)">(fn_date_interval_format),
     function<"createFromDateString($time)">(fn_date_interval_create_from_date_string, VORN_FN_STATIC),
     function_table_end,

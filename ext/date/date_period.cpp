@@ -309,7 +309,7 @@ void fn_get_recurrences(vorn_execute_data* frame, vval* return_value) {
 constexpr vorn_function_entry methods[] = {
     function<"__construct($start, $interval=, $end=, $options=)">(fn_construct),
     function<"__wakeup()">(fn_wakeup),
-    function<"__set_state($array)">(fn_set_state, VORN_FN_STATIC),
+    function<"__set_state(array $array)">(fn_set_state, VORN_FN_STATIC | VORN_FN_CHECKS_ARGUMENTS),
     function<"getStartDate()">(fn_get_start_date),
     function<"getEndDate()">(fn_get_end_date),
     function<"getDateInterval()">(fn_get_date_interval),

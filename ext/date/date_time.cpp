@@ -256,7 +256,7 @@ template <vorn_signature FromOtherClass>
 constexpr vorn_function_entry methods[] = {
     function<"__construct($time=, $timezone=)">(fn_construct),
     function<"__wakeup()">(fn_wakeup),
-    function<"__set_state($array)">(fn_set_state, VORN_FN_STATIC),
+    function<"__set_state(array $array)">(fn_set_state, VORN_FN_STATIC | VORN_FN_CHECKS_ARGUMENTS),
     function<FromOtherClass>(fn_create_from_other_class, VORN_FN_STATIC),
     function<"createFromFormat($format, $time, ?DateTimeZone $object=)">(fn_date_create_from_format, VORN_FN_STATIC),
     function<"getLastErrors()">(fn_date_get_last_errors, VORN_FN_STATIC),

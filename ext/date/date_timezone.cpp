@@ -131,7 +131,7 @@ void fn_wakeup(vorn_execute_data* frame, vval*) {
 constexpr vorn_function_entry methods[] = {
     function<"__construct($timezone)">(fn_construct),
     function<"__wakeup()">(fn_wakeup),
-    function<"__set_state($array)">(fn_set_state, VORN_FN_STATIC),
+    function<"__set_state(array $array)">(fn_set_state, VORN_FN_STATIC | VORN_FN_CHECKS_ARGUMENTS),
     function<"getName()">(fn_timezone_name_get),
     function<"getOffset($object)">(fn_timezone_offset_get),
     function<"getTransitions($timestamp_begin=, $timestamp_end=)">(fn_timezone_transitions_get),
