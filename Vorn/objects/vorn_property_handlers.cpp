@@ -56,7 +56,11 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
     const char *class_part = nullptr, *text = nullptr;
     vorn_property_info* info;
     bool is_plain = !is_illegal(key);
-    if (is_plain && !object->ce->default_properties_count) return SUCCESS;
+    // An object that reads properties in a way of its own lists elements or what it computes under plain names. No
+    // declared property hides those.
+    if (is_plain &&
+        (!object->ce->default_properties_count || object->handlers->read_property != vorn_std_read_property))
+        return SUCCESS;
     if (!is_plain) {
         size_t length;
         if (vorn_unmangle_property_name_ex(key, &class_part, &text, &length) != SUCCESS) return FAILURE;
