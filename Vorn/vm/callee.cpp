@@ -95,7 +95,7 @@ Frame* prepare_class_method(vorn_string* class_name, vorn_string* method, uint32
 Frame* vm_prepare_string_call(vorn_string* callable, uint32_t num_args) {
     std::string_view text = vorn_view(callable);
     size_t colon = text.rfind(':');
-    if (colon != text.npos && colon > 1 && text[colon - 1] == ':') {
+    if (colon != text.npos && colon > 0 && text[colon - 1] == ':') {
         vorn_string* class_name = vorn_string_init(text.substr(0, colon - 1));
         vorn_string* method = vorn_string_init(text.substr(colon + 1));
         Frame* call = prepare_class_method(class_name, method, num_args);

@@ -195,7 +195,8 @@ template <class Arguments> void instantiate(vorn_class_entry* ce, Arguments argu
     vorn_function* constructor = object->handlers->get_constructor(object);
     executor_globals.forced_scope = scope;
     if (!constructor) {
-        if (count && !executor_globals.exception)
+        if (executor_globals.exception) object->gc.type_word |= OBJECT_DESTRUCTOR_CALLED; // the class may not call it
+        else if (count)
             throw_reflection("Class %s does not have a constructor, so you cannot pass any constructor arguments",
                              ce->name->bytes);
         return;

@@ -143,7 +143,7 @@ void report_failed_tick(vval* callable) {
 
 void run_tick_functions(int, void*) {
     vorn_llist_position at;
-    for (void* e = vorn_llist_get_first_ex(basic_globals.tick_functions, &at); e;
+    for (void* e = vorn_llist_get_first_ex(basic_globals.tick_functions, &at); e && !executor_globals.exception;
          e = vorn_llist_get_next_ex(basic_globals.tick_functions, &at)) {
         auto* entry = static_cast<kiv_user_tick_function_entry*>(e);
         if (entry->calling) continue;
