@@ -23,7 +23,8 @@ constexpr string_view file_prefix = "sess_";
 constexpr size_t unknown_size = SIZE_MAX;
 
 struct ks_files_data {
-    char* last_key; // the id whose file is open, or null
+    char* last_key;   // the id whose file is open, or null
+    char* known_path; // of the file for which strict mode accepted the session's id, or null
     char* directory;
     size_t directory_length;
     size_t depth;     // levels of folders, named by the id's first characters
@@ -31,7 +32,6 @@ struct ks_files_data {
     int32_t mode;     // of a new file
     int32_t descriptor;
     bool is_confined; // by open_basedir
-    bool is_known;    // strict mode accepted the id, as its file is there
 
     // `open_basedir` is asked for every path, since a script can put a link in the place of the folder, or of one below
     // it.
@@ -106,10 +106,11 @@ bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     }
     data->last_key = _estrdup(id->bytes);
     data->file_size = unknown_size;
+    const bool is_known = data->known_path && std::strcmp(data->known_path, path) == 0;
+    const int creates = is_known ? 0 : O_CREAT;
     for (;;) {
-        const int creates = data->is_known ? 0 : O_CREAT;
         data->descriptor = open(path, O_RDWR | creates | O_NOFOLLOW | O_CLOEXEC, data->mode);
-        if (data->descriptor < 0 && data->is_known && errno == ENOENT) {
+        if (data->descriptor < 0 && is_known && errno == ENOENT) {
             data->descriptor = memfd_create("ended session", MFD_CLOEXEC);
             if (data->descriptor >= 0) return true;
         }
@@ -148,6 +149,7 @@ int close_files(void** handler_data) {
     if (!data) return SUCCESS;
     *handler_data = nullptr;
     data->close_file();
+    _efree(data->known_path);
     _efree(data->directory);
     _efree(data);
     return SUCCESS;
@@ -168,7 +170,8 @@ int open_files(void** handler_data, const char* save_path, const char*) {
     if (is_confined && !kiv_confine(&confined, room)) return FAILURE;
     if (*directory) directory = confined;
 
-    if (const ks_files_data* before = data_of(handler_data)) settings.is_known = before->is_known; // read again
+    if (ks_files_data* before = data_of(handler_data)) // The session is read again.
+        settings.known_path = std::exchange(before->known_path, nullptr);
     settings.directory = _estrdup(directory);
     settings.directory_length = std::strlen(directory);
     auto* data = emalloc<ks_files_data>();
@@ -239,6 +242,7 @@ int destroy_file(void** handler_data, vorn_string* id) {
     if (!ks_files_path(data, id, path)) return FAILURE;
     const bool is_gone = unlink(path) == 0 || access(path, F_OK) != 0;
     data->close_file();
+    _efree(std::exchange(data->known_path, nullptr));
     return is_gone ? SUCCESS : FAILURE;
 }
 
@@ -295,7 +299,7 @@ int ks_files_id_known(void** handler_data, vorn_string* id) {
     path_buffer path;
     if (!id || !ks_files_path(data, id, path)) return FAILURE;
     if (is_stored(path)) {
-        data->is_known = true;
+        _efree(std::exchange(data->known_path, _estrdup(path)));
         return SUCCESS;
     }
     path[data->directory_length + 1] = '\0'; // without the folders that are named by the id
