@@ -158,7 +158,9 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
     };
     size_t known = length;
     do known = std::string_view(whole, known).rfind('/');
-    while (known && !exists(known));
+    while (known && known != std::string_view::npos && !exists(known));
+    // Only a removed working directory leaves the path relative, and nothing can be made there.
+    if (known == std::string_view::npos) return kiv_mkdir(path, rights) == 0;
 
     for (bool first = true; known < length; first = false) {
         size_t end = std::min(std::string_view(whole, length).find('/', known + 1), length);

@@ -71,6 +71,9 @@ confined 1111111 'function at($name) { return __DIR__ . "/a/none/../../$name"; }
 confined "$work/in/x own" 'symlink("/proc/self/cwd/x", "link"); echo readlink("link"), " "; readfile("/proc/" . getmypid() . "/cwd/x");'
 prepare='ln -s x in/link' confined "1 1" 'echo (int)unlink("//proc/self/cwd/link"), " ", (int)file_exists("x");'
 
+# in a removed working directory
+confined 0 'mkdir("gone"); chdir("gone"); rmdir("../gone"); echo (int)@mkdir("a/b", 0777, true);'
+
 # sockets are files
 confined "0 0" 'echo (int)(bool)stream_socket_server("unix://../out/new"), " ", (int)(bool)stream_socket_server("udg://$_SERVER[DOCUMENT_ROOT]/out/new", $e, $m, 4);'
 expect 0 $'private\nsecret' ls out
