@@ -120,7 +120,11 @@ void cgi_activate_settings(const char* script) {
     const string_view path = script;
     char* folder = plain_folder(path.substr(0, path.rfind('/') + 1)); // empty without a slash
     kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
-    if (kiv_ini_has_per_dir_config() && realpath(script, real_script)) activate_remaining_sections(folder, real_script);
+    // A link that a site's owner has laid must not get the sections of the site that it leads to, and with them the
+    // right to read there. So those that hold for the link itself have to allow it.
+    if (kiv_ini_has_per_dir_config() && realpath(script, real_script) &&
+        kiv_check_open_basedir_ex(real_script, false) == SUCCESS)
+        activate_remaining_sections(folder, real_script);
     else *real_script = 0;
     if (const char* document_root = has_user_ini ? cgi_channel_in_use->find("DOCUMENT_ROOT") : nullptr) {
         char* root = plain_folder(*document_root ? document_root : "/");

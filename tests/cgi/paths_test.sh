@@ -85,4 +85,14 @@ expect 0 by/path type SCRIPT_FILENAME=/proc/$$/fd/7
 ln -s ../empty.kiv other.host/www/folder.kiv/up.kiv
 printf '[PATH=%s/folder.kiv]\ndefault_mimetype = by/folder\n' $www >>kiv.ini
 expect 0 by/folder type SCRIPT_FILENAME=$www/folder.kiv/up.kiv
+
+# a link that a site's owner has laid leads to the neighbour's files, but doesn't bring the neighbour's rights
+mkdir ann bob
+echo "of bob" >bob/secret.txt
+echo '<?kiv echo "of ann";' >ann/own.kiv
+ln -s $work/bob/secret.txt ann/page.kiv
+ln -s own.kiv ann/link.kiv
+printf '[PATH=%s]\nopen_basedir = %s\n' $work/ann $work/ann $work/bob $work/bob >kiv.ini
+expect 255 "$missing" request SCRIPT_FILENAME=$work/ann/page.kiv
+expect 0 "of ann" request SCRIPT_FILENAME=$work/ann/link.kiv
 finish
