@@ -54,28 +54,23 @@ template <class Test> bool any_allowed_folder(string_view start, Test test) {
     });
 }
 
-// What isn't there yet is judged by the nearest folder that is. Links are resolved already, also those to nowhere.
-bool resolve_file(const char* path, path_buffer& real) {
-    path_buffer expanded;
-    if (std::strlen(path) >= KIV_MAXPATHLEN || !expand_filepath(path, expanded)) return false;
-    while (!vare_realpath(expanded, real)) {
-        char* slash = std::strrchr(expanded, '/');
-        if (!slash || (slash == expanded && !slash[1])) return false;
-        slash[slash == expanded] = 0;
-    }
-    return true;
-}
-
-// A folder holds itself, too.
+// A folder holds itself, too. Only in a working directory that has been removed does a path stay relative, and then it
+// may lead anywhere.
 bool holds(string_view folder, string_view file) {
     if (folder.ends_with('/')) folder.remove_suffix(1);
-    return file.starts_with(folder) && (file.size() == folder.size() || file[folder.size()] == '/');
+    return file.starts_with('/') && file.starts_with(folder) &&
+           (file.size() == folder.size() || file[folder.size()] == '/');
 }
 
-bool is_allowed(const char* path, string_view start = {}) {
-    path_buffer real;
-    return resolve_file(path, real) &&
-           any_allowed_folder(start, [&](string_view folder) { return holds(folder, real); });
+// What isn't there yet is judged by the nearest folder that is, so an allowed folder must be there.
+bool holds_as_it_is(string_view folder, string_view file) {
+    struct stat st;
+    return holds(folder, file) && stat(folder.data(), &st) == 0;
+}
+
+// The path must be absolute and without links.
+bool is_allowed(string_view file, string_view start = {}) {
+    return any_allowed_folder(start, [=](string_view folder) { return holds_as_it_is(folder, file); });
 }
 
 void refuse(const char* path, bool warn) {
@@ -91,22 +86,6 @@ void refuse(const char* path, bool warn) {
     errno = EPERM;
 }
 
-// Resolves the path as far as `end`, and makes it absolute. False if it is too long.
-bool resolve_start(const char** path, size_t end, path_buffer& room) {
-    path_buffer text;
-    if (std::strlen(*path) >= sizeof text) return false;
-    std::strcpy(text, *path);
-    const char behind = std::exchange(text[end], 0);
-    if (!expand_filepath(text, room)) return false;
-    text[end] = behind;
-    size_t length = std::strlen(room);
-    if (behind && length == 1) length = 0; // the root has its slash already
-    if (length + std::strlen(text + end) >= sizeof room) return false;
-    std::strcpy(room + length, text + end);
-    *path = room;
-    return true;
-}
-
 // Where the last ".." of the path ends; 0: there is none.
 size_t end_of_last_turn(string_view path) {
     size_t end = 0;
@@ -117,30 +96,54 @@ size_t end_of_last_turn(string_view path) {
     return end;
 }
 
-// Whether the path leads through what a process has open, such as /proc/PID/cwd or /dev/fd/3. That may be something
-// else as soon as the process goes on.
-bool is_of_process(string_view path) {
-    if (!path.starts_with('/')) return false;
-    path.remove_prefix(std::min(path.find_first_not_of("/."), path.size()));
-    return path.starts_with("proc/") || path.starts_with("dev/fd/") || path.starts_with("dev/std");
+// Makes the path absolute, and resolves it as far as `end`. False if that can't be done, or if it is too long.
+bool resolve_start(string_view path, size_t end, path_buffer& full) {
+    path_buffer start;
+    if (path.empty() || path.size() >= sizeof start) return false;
+    const string_view folder = end ? path.substr(0, end) : path[0] == '/' ? "/" : ".";
+    start[folder.copy(start, folder.size())] = 0;
+    if (!expand_filepath(start, full)) return false;
+    if (end == path.size()) return true;
+    size_t length = std::strlen(full);
+    if (full[length - 1] != '/') full[length++] = '/';
+    const string_view rest = path.substr(end + (path[end] == '/'));
+    if (length + rest.size() >= sizeof full) return false;
+    full[length + rest.copy(full + length, rest.size())] = 0;
+    return true;
 }
 
-// Resolves the parts of the path that may mean another place by the time that it is used. A path without any stays as
-// it is. False: it is too long, or still leads through what a process has open, which isn't allowed.
-bool settle(const char** path, path_buffer& room, bool keeps_name) {
-    if (size_t end = end_of_last_turn(*path); end && !resolve_start(path, end, room)) return false;
-    if (!is_of_process(*path)) return true;
-    const string_view text = *path;
-    if (!resolve_start(path, keeps_name ? text.rfind('/') : text.size(), room)) return false;
-    return !is_of_process(*path) || kiv_is_within_open_basedir(*path);
+// Makes the path absolute and free of links. Its last name may stay as it is.
+bool resolve(string_view path, bool keeps_name, path_buffer& full) {
+    const size_t slash = path.rfind('/'), folder = slash == path.npos ? 0 : slash;
+    return resolve_start(path, keeps_name ? std::max(folder, end_of_last_turn(path)) : path.size(), full);
 }
 
-template <class Test> bool confine(const char** path, path_buffer& room, bool warn, bool keeps_name, Test test) {
+enum path_use { TO_FILE, TO_NAME, TO_LINK }; // the calls of kiv_confine, kiv_confine_name and kiv_confine_link
+
+// The path to use in place of the given one, or null if that isn't allowed. It is another one where the given one may
+// mean another place by the time that it is used: then it is what was checked.
+const char* settle(const char* path, path_buffer& room, path_use use) {
+    if (size_t end = end_of_last_turn(path)) {
+        if (!resolve_start(path, end, room)) return nullptr;
+        path = room;
+    }
+    path_buffer full;
+    cwd_globals.met_process_link = false;
+    if (!resolve(path, use == TO_NAME, full)) return nullptr;
+    const bool may_change = cwd_globals.met_process_link; // read before the allowed folders are resolved, too
+    if (!is_allowed(full)) return nullptr;
+    if (!may_change) return path;
+    path_buffer link;
+    const bool is_named = use == TO_LINK && resolve(path, true, link) && is_allowed(link);
+    return std::strcpy(room, is_named ? link : full);
+}
+
+bool confine(const char** path, path_buffer& room, bool warn, path_use use) {
     if (!kiv_has_open_basedir()) return true;
-    const char* given = *path;
-    if (settle(path, room, keeps_name) && test(*path)) return true;
-    refuse(given, warn);
-    return false;
+    const char* settled = settle(*path, room, use);
+    if (settled) *path = settled;
+    else refuse(*path, warn);
+    return settled;
 }
 
 // Users' ini files are read before the process has entered the script's folder, but are meant for there.
@@ -178,24 +181,18 @@ bool kiv_is_within_open_basedir(const char* path) {
     return any_allowed_folder({}, [=](string_view folder) { return holds(folder, path); });
 }
 
-bool kiv_leads_to_open_basedir(const char* path, char (&full)[KIV_MAXPATHLEN]) {
-    if (std::strlen(path) >= KIV_MAXPATHLEN || !expand_filepath(path, full)) return false;
+bool kiv_leads_to_open_basedir(const char* path, char (&full)[KIV_MAXPATHLEN], bool keeps_name) {
+    if (!resolve(path, keeps_name, full)) return false;
     return !kiv_has_open_basedir() ||
            any_allowed_folder({}, [&](string_view folder) { return holds(folder, full) || holds(full, folder); });
 }
 
 bool kiv_confine(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn) {
-    return confine(path, room, warn, false, [](const char* settled) { return is_allowed(settled); });
+    return confine(path, room, warn, TO_FILE);
 }
-
-bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]) {
-    return confine(path, room, true, true, [](const char* settled) {
-        struct stat st;
-        if (lstat(settled, &st) != 0 || !S_ISLNK(st.st_mode)) return is_allowed(settled);
-        path_buffer folder; // the system has taken the path, so it fits
-        vorn_dirname(std::strcpy(folder, settled), std::strlen(settled));
-        return is_allowed(folder);
-    });
+bool kiv_confine_name(const char** path, char (&room)[KIV_MAXPATHLEN]) { return confine(path, room, true, TO_NAME); }
+bool kiv_confine_link(const char** path, char (&room)[KIV_MAXPATHLEN], bool warn) {
+    return confine(path, room, warn, TO_LINK);
 }
 
 bool kiv_name_log(kiv_log log, const char* path, int stage) {
@@ -215,14 +212,16 @@ extern "C" {
 int kiv_check_open_basedir(const char* path) { return kiv_check_open_basedir_ex(path, 1); }
 
 int kiv_check_open_basedir_ex(const char* path, int warn) {
-    if (!kiv_has_open_basedir() || is_allowed(path)) return SUCCESS;
+    path_buffer full;
+    if (!kiv_has_open_basedir() || (expand_filepath(path, full) && is_allowed(full))) return SUCCESS;
     refuse(path, warn);
     return FAILURE;
 }
 
 int kiv_check_specific_open_basedir(const char* basedir, const char* path) {
-    path_buffer folder, real;
-    return resolve_file(path, real) && resolve_entry(basedir, {}, folder) && holds(folder, real) ? SUCCESS : FAILURE;
+    path_buffer folder, full;
+    return expand_filepath(path, full) && resolve_entry(basedir, {}, folder) && holds_as_it_is(folder, full) ? SUCCESS
+                                                                                                             : FAILURE;
 }
 
 // In a request the restriction can only become tighter.

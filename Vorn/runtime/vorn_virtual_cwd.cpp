@@ -193,6 +193,7 @@ bool follow_link(resolution* r, size_t parent) {
     if (length <= 0) return false;
     if (std::strncmp(r->path, "/proc/", 6) == 0) {
         r->complete = false; // for another process, or later, the link leads elsewhere
+        cwd_globals.met_process_link = true;
         // What a process has open may have no name, such as a pipe, or a name that stands for another file here, when
         // the process runs in a container. The way to it ends with the link then, and it has no real path.
         text[start + length] = 0;

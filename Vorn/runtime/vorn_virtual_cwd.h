@@ -38,6 +38,9 @@ struct vorn_cwd_globals {
     int64_t cache_size_limit; // 0: no cache
     int64_t cache_ttl;
     realpath_cache_bucket* buckets[1024];
+    // Set when a path that is resolved leads through a link below /proc, such as /proc/PID/cwd. Where that leads may be
+    // another place as soon as the process goes on. Who wants to know clears it first.
+    bool met_process_link;
 };
 
 using vcwd_check = int (*)(const vorn_cwd_state* state); // non-zero refuses the path

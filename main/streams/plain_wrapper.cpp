@@ -36,8 +36,9 @@ kiv_stream* plain_open(kiv_stream_wrapper*, const char* path, const char* mode, 
 int plain_url_stat(kiv_stream_wrapper*, const char* path, int flags, kiv_stream_statbuf* ssb, kiv_stream_context*) {
     path = local_path(path);
     char room[KIV_MAXPATHLEN];
-    if (!kiv_confine(&path, room, !(flags & STREAM_URL_STAT_QUIET))) return -1;
-    return flags & STREAM_URL_STAT_LINK ? lstat(path, ssb) : stat(path, ssb);
+    const bool of_link = flags & STREAM_URL_STAT_LINK;
+    if (!(of_link ? kiv_confine_link : kiv_confine)(&path, room, !(flags & STREAM_URL_STAT_QUIET))) return -1;
+    return (of_link ? lstat : stat)(path, ssb);
 }
 
 kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mode, int options,

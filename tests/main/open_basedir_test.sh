@@ -2,7 +2,7 @@
 . "$(dirname "$0")/../cgi/checks.sh"
 work=$(pwd -P)
 
-# confined PATTERN CODE [OPTION ...]: starts above both folders, with what $prepare makes
+# confined PATTERN CODE [OPTION ...]: starts above both folders, or in $home, with what $prepare makes
 confined() {
     rm -rf in out
     mkdir -p in/a/b in/a/out out/private
@@ -10,9 +10,9 @@ confined() {
     echo own >in/x
     eval "${prepare:-}"
     echo "<?kiv $2" >in/script.kiv
-    expect 0 "$1" env "CODE=$2" GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 "SCRIPT_FILENAME=$work/in/script.kiv" \
+    expect 0 "$1" env -C "${home:-$work}" "CODE=$2" GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 "SCRIPT_FILENAME=$work/in/script.kiv" \
         "DOCUMENT_ROOT=$work" bash -c '"$@" | sed "1,/^\r$/d"' - "$KIV_CGI" -d display_errors=0 -d "open_basedir=$work/in" "${@:3}"
-    prepare=
+    prepare= home=
 }
 
 # entries that become links, or mean another place later
@@ -70,8 +70,18 @@ confined 1111111 'function at($name) { return __DIR__ . "/a/none/../../$name"; }
 # a process may soon be elsewhere
 confined "$work/in/x own" 'symlink("/proc/self/cwd/x", "link"); echo readlink("link"), " "; readfile("/proc/" . getmypid() . "/cwd/x");'
 prepare='ln -s x in/link' confined "1 1" 'echo (int)unlink("//proc/self/cwd/link"), " ", (int)file_exists("x");'
+# ... however the path is spelled, and also if it is relative to the root, where shutdown functions of a service run
+confined "$work/in/x $work/in/x " '$folder = opendir("."); foreach (["/dev//fd", "/dev/./fd"] as $open) for ($i = 3; $i < 20; ++$i)
+    if (@file_exists("$open/$i/x") && symlink("$open/$i/x", "link")) { echo readlink("link"), " "; unlink("link"); }'
+home=/ confined "$work/in/new" 'register_shutdown_function(function () {
+    $folder = opendir(__DIR__); for ($i = 3; $i < 20 && !@file_exists("proc/self/fd/$i/x"); ++$i);
+    echo stream_socket_get_name(stream_socket_server("unix://proc/self/fd/$i/new"), false); });'
+# ... but other links stay, though an allowed folder is one of a process
+confined "x link" 'symlink("x", "link"); rename("link", "a/link"); echo readlink("a/link"), " ", filetype("a/link");' \
+    -d "open_basedir=/dev/stderr:$work/in"
 
 # in a removed working directory
+confined refused 'mkdir("gone"); chdir("gone"); rmdir("../gone"); echo @file_get_contents("../../out/secret") ?: "refused";' -d open_basedir=.
 confined 0 'mkdir("gone"); chdir("gone"); rmdir("../gone"); echo (int)@mkdir("a/b", 0777, true);'
 
 # sockets are files

@@ -57,7 +57,7 @@ void fn_get_link_target(vorn_execute_data* frame, vval* return_value) {
         name->bytes[0] == '/' ? name->bytes : expand_filepath_with_mode(name->bytes, expanded, nullptr, 0, VCWD_EXPAND);
     if (!link) {
         vorn_with_warnings_thrown(skl_ce_RuntimeException, [] { kiv_warn("No such file or directory"); });
-    } else if (kiv_confine(&link, room)) {
+    } else if (kiv_confine_link(&link, room)) {
         if (ssize_t length = readlink(link, target, sizeof target - 1); length >= 0)
             return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
         else

@@ -163,8 +163,9 @@ void fn_glob(vorn_execute_data* frame, vval* return_value) {
     array_init(return_value);
     for (size_t i = 0; i < found.gl_pathc; ++i) {
         const char* path = found.gl_pathv[i];
-        if (kiv_check_open_basedir_ex(path, 0) != 0) refused = true;
-        else if (!(flags & GLOB_ONLYDIR) || is_directory(path)) add_next_index_string(return_value, path);
+        char room[KIV_MAXPATHLEN];
+        if (!kiv_confine(&path, room, false)) refused = true;
+        else if (!(flags & GLOB_ONLYDIR) || is_directory(path)) add_next_index_string(return_value, found.gl_pathv[i]);
     }
     globfree(&found);
     found = {};

@@ -93,7 +93,7 @@ void fn_readlink(vorn_execute_data* frame, vval* return_value) {
     return_value->set_false();
     const char* link = path->bytes;
     char room[KIV_MAXPATHLEN], target[KIV_MAXPATHLEN];
-    if (!kiv_confine(&link, room)) return;
+    if (!kiv_confine_link(&link, room)) return;
     ssize_t length = readlink(link, target, sizeof target - 1);
     if (kiv_succeeded(length < 0)) return_value->set_string(vorn_string_init_fast(target, static_cast<size_t>(length)));
 }

@@ -61,6 +61,7 @@ TEST_F(policy_test, open_basedir) {
         {"/private:ROOT/www", "/www/new", true},
         {"/lib::ROOT/private", "/www/index.kiv", false},
         {"/www/sub", "/www/index.kiv", false},
+        {"/www/none", "/www/none/new", false}, // judged by the nearest folder that is there
     };
     for (auto& c : cases) {
         std::string allowed = root + c.allowed, path = root + c.path;
