@@ -1,4 +1,5 @@
-// Each format of sessions takes any text; what it has read it can write, and that text reads back as the same.
+// Each format of sessions takes any text; what it has read it can write, and that text reads back as the same, unless
+// a class is missing for it.
 #include "ext/session/session.h"
 #include "ext/standard/basic_globals.h"
 #include "ext/standard/values/incomplete_class.h"
@@ -27,10 +28,12 @@ static void read_and_write(const ks_serializer& format, std::string_view input) 
     vorn_string* text = vorn_string_init(input);
     for (int round = 0; round < 4; ++round) {
         ks_reset_session_array();
-        if (format.decode(text->bytes, text->len) != SUCCESS) {
-            if (round) __builtin_trap();
-            break;
-        }
+        kiv_unserialize_data* state = kiv_var_unserialize_init(); // the format's reader continues it
+        const bool is_read = format.decode(text->bytes, text->len) == SUCCESS;
+        const bool needs_more = kiv_var_unserialize_may_succeed_later(state);
+        kiv_var_unserialize_destroy(state);
+        if (round && !is_read && !needs_more) __builtin_trap();
+        if (!is_read) break;
         vorn_string* again = format.encode();
         if (!again) break;
         const bool same = vorn_string_equals(text, again);

@@ -46,13 +46,14 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     return 0;
 }
 
-static vval read(const vorn_string* text) {
+static vval read(const vorn_string* text, bool* needs_class) {
     vval value;
     value.set_null();
     kiv_unserialize_data* state = kiv_var_unserialize_init();
     vval* cell = var_tmp_var(&state);
     auto cursor = reinterpret_cast<const unsigned char*>(text->bytes);
     if (kiv_var_unserialize(cell, &cursor, cursor + text->len, &state)) vval_copy(&value, cell);
+    *needs_class = kiv_var_unserialize_may_succeed_later(state);
     kiv_var_unserialize_destroy(state);
     return value;
 }
@@ -61,22 +62,22 @@ static vorn_string* write(vval* value) {
     smart_str text{};
     kiv_serialize_data* state = kiv_var_serialize_init();
     kiv_var_serialize(&text, value, &state);
-    kiv_var_serialize_destroy(state);
-    return smart_str_extract(&text);
+    return kiv_var_serialize_finish(&text, state);
 }
 
-// Whatever is read can be written, and that text reads back as the same.
+// Whatever is read can be written, and that text reads back as the same, unless a class is missing for it.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, size_t size) {
     vorn_guard([=] {
         vorn_string* text = vorn_string_init(reinterpret_cast<const char*>(data), size);
         for (int round = 0; round < 3; ++round) {
-            vval value = read(text);
+            bool needs_class;
+            vval value = read(text, &needs_class);
             vorn_string* again = write(&value);
             vval_release(&value);
+            if (!again || needs_class) break;
             bool same = vorn_string_equals(text, again);
             vorn_string_release(text);
             text = again;
-            if (executor_globals.exception) break;
             if (round == 2 && !same) __builtin_trap();
         }
         vorn_string_release(text);

@@ -82,6 +82,13 @@ curl -s --parallel --parallel-immediate --parallel-max 8 -b KIVSESSID=counter "$
 expect 0 'count|i:2000;' cat store/sess_counter
 expect 0 2000 bash -c 'sort -u counted | wc -l'
 
+# Pages that don't know the class of a basket make a list longer that lies before it.
+shop() { curl -s --max-time 60 -b KIVSESSID=basket "$site/basket.kiv?shop"; }
+expect 0 "0 and a basket" shop
+curl -s --parallel --parallel-immediate --parallel-max 8 -b KIVSESSID=basket "$site/basket.kiv?page=[1-100]&{shop,small}" >shown 2>/dev/null
+expect 0 100 grep -c ' and a basket' shown
+expect 0 "100 and a basket" shop
+
 # A process is killed while it holds the session and another waits for it.
 curl -s -b KIVSESSID=counter "$site/counter.kiv?hold=$work/holder" >/dev/null &
 until_true test -s holder

@@ -1,6 +1,5 @@
 #include "incomplete_class.h"
 
-#include "Vorn/objects/vorn_native_class.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "main/kiv.h"
 

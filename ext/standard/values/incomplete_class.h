@@ -2,18 +2,31 @@
 // the text that the class made by itself.
 #pragma once
 
-#include "Vorn/objects/vorn_objects.h"
+#include "Vorn/objects/vorn_native_class.h"
 
 inline constexpr const char KIV_CLASS_NAME_PROPERTY[] = "__KIV_Incomplete_Class_Name";
 
+// References in that text call other values by their numbers, which change with what lies before it. So it is kept in
+// pieces: a text, how many values this has, a value, and so on in turns, with a text and its number at the end.
 struct kiv_incomplete_object {
-    vorn_string* text;    // null for one with properties
-    uint32_t value_count; // in the text
+    vval pieces;        // an array; undefined for an object with properties
+    vval called;        // a table of objects that the texts call by number, under it; null is the object itself
+    size_t length;      // of the whole text when it was read
+    bool packs_strings; // with other values in them, which have numbers as well
 
-    void release() { vorn_string_release_maybe(text); }
+    void release() {
+        vval_release(&pieces);
+        vval_release(&called);
+    }
     void copy_from(const kiv_incomplete_object& other) {
-        if (other.text) text = vorn_string_copy(other.text);
-        value_count = other.value_count;
+        vval_copy(&pieces, &other.pieces);
+        vval_copy(&called, &other.called);
+        length = other.length;
+        packs_strings = other.packs_strings;
+    }
+    void list_cells(vorn_cell_list& cells) {
+        cells.add(pieces);
+        cells.add(called);
     }
     vorn_object std;
 };

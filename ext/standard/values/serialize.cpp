@@ -16,12 +16,15 @@ struct kiv_serialize_data {
     uint32_t counter; // values written
     uint32_t interruptions;
     decltype(kiv_basic_globals::serialize) outer;
-    bool is_too_deep; // and nothing more is written
+    uint32_t last_sure;  // number before a text that may hold more values than are counted; 0: all are right
+    const char* problem; // why there will be no text, as a warning: nothing more is written
 };
 
 namespace {
 
 constexpr int64_t written_as_null = -1; // in place of a number
+
+constexpr const char* references_are_lost = "References can't be kept right around an object whose class isn't loaded";
 
 struct serializer {
     smart_str* out;
@@ -51,6 +54,7 @@ struct serializer {
             if (number->num == written_as_null) {
                 append("N;");
             } else {
+                if (state->last_sure && number->num > state->last_sure) state->problem = references_are_lost;
                 if (is_reference) --state->counter;
                 append(is_reference ? "R:" : "r:", number->num, ';');
             }
@@ -85,13 +89,13 @@ struct serializer {
     VORN_NOINLINE void write_mark(const char* text) { append(text); }
 
     void write(vval* value) {
-        if (state->is_too_deep) return;
+        if (state->problem) return;
         ++state->counter;
         if (write_known(value)) return;
         value = vval_deref(value);
         if (!value->is_array() && !value->is_object()) return write_scalar(value);
         if (kiv_is_nested_too_deeply()) {
-            state->is_too_deep = true;
+            state->problem = "Nesting is too deep";
             return;
         }
         // Script code may run and take the value away, or change it.
@@ -163,7 +167,8 @@ struct serializer {
         vorn_class_entry* ce = object->obj->ce;
         if (ce->serialize) return write_custom(object);
         bool incomplete = ce == basic_globals.incomplete_class;
-        if (incomplete && vorn_native<kiv_incomplete_object>(object->obj)->text) return write_unread(object);
+        if (incomplete && vorn_native<kiv_incomplete_object>(object->obj)->pieces.is_array())
+            return write_unread(object);
         if (!incomplete && vorn_hash_str_exists(&ce->function_table, "__sleep")) return write_chosen(object);
 
         vorn_string* name = incomplete ? kiv_lookup_class_name(object) : nullptr;
@@ -202,11 +207,45 @@ struct serializer {
     // An unknown class has made the text.
     VORN_NOINLINE void write_unread(vval* object) {
         const auto* unread = vorn_native<kiv_incomplete_object>(object->obj);
+        const uint32_t own_number = state->counter;
+        if (unread->called.is_array()) check_numbers(unread->called.arr, own_number);
+        write_unread_name(object);
+        const size_t place = smart_str_length(out);
+        write_count(unread->length);
+        const size_t start = smart_str_length(out);
+        const vorn_array* pieces = unread->pieces.arr;
+        const size_t interrupted = vorn_interrupt_walk(); // as the class's own method would
+        for (uint32_t i = 0; i < pieces->used; i += 3) {
+            if (i) write_piece(&pieces->data[i - 1].val, object);
+            smart_str_append(out, vorn_view(pieces->data[i].val.str));
+            state->counter += static_cast<uint32_t>(pieces->data[i + 1].val.num);
+        }
+        vorn_continue_walk(interrupted);
+        const size_t length = smart_str_length(out) - start;
+        write_mark("}");
+        if (length != unread->length) correct_count(place, length);
+        if (unread->packs_strings && !state->last_sure) state->last_sure = own_number;
+    }
+
+    VORN_NOINLINE void write_unread_name(vval* object) {
         vorn_string* name = kiv_lookup_class_name(object);
         write_class('C', name ? name : object->obj->ce->name);
         vorn_string_release_maybe(name);
-        append(unread->text->len, ":{", vorn_view(unread->text), '}');
-        state->counter += unread->value_count;
+    }
+
+    // A class that reads an object from its text takes no reference for it.
+    void write_piece(vval* value, const vval* object) {
+        write_element(vval_deref(value)->is_object() ? vval_deref(value) : value, object);
+    }
+
+    // What an unread text calls by number must have that number still.
+    VORN_NOINLINE void check_numbers(const vorn_array* called, uint32_t own_number) {
+        for (vorn_hash_bucket& call : vorn_each(called)) {
+            const vval own = vorn_long_value(own_number), *number = &own;
+            if (call.val.is_counted())
+                number = vorn_hash_index_find(&state->seen, reinterpret_cast<uint64_t>(call.val.counted));
+            if (!number || number->num != static_cast<int64_t>(call.h)) state->problem = references_are_lost;
+        }
     }
 
     // __sleep chooses the properties.
@@ -313,15 +352,15 @@ kiv_serialize_data* kiv_var_serialize_init() {
 void kiv_var_serialize_destroy(kiv_serialize_data* state) {
     if (!kiv_leave_state(basic_globals.serialize)) return;
     vorn_hash_destroy(&state->seen);
-    const bool is_too_deep = state->is_too_deep;
+    const char* problem = state->problem;
     efree_sized<sizeof(kiv_serialize_data)>(state);
-    if (is_too_deep && !has_exception()) kiv_warn("Nesting is too deep");
+    if (problem && !has_exception()) kiv_warn("%s", problem);
 }
 
 vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* state) {
-    const bool is_too_deep = state->is_too_deep;
+    const bool is_whole = !state->problem;
     kiv_var_serialize_destroy(state);
-    if (!is_too_deep && !has_exception()) return smart_str_extract(builder);
+    if (is_whole && !has_exception()) return smart_str_extract(builder);
     smart_str_free(builder);
     return nullptr;
 }
@@ -329,7 +368,7 @@ vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* st
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state) {
     const size_t length = smart_str_length(builder);
     if (!has_exception()) serializer{builder, *state}.write(serializer::unshared(value));
-    if ((*state)->is_too_deep && builder->s) builder->s->len = length;
+    if ((*state)->problem && builder->s) builder->s->len = length;
     smart_str_0(builder);
 }
 

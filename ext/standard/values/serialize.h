@@ -22,7 +22,8 @@ void kiv_var_serialize_destroy(kiv_serialize_data* state);
 // stack.
 void kiv_var_serialize(smart_str* builder, vval* value, kiv_serialize_data** state);
 // Closes the state and gives the text, which is the caller's, or null when it isn't whole. Values that are nested too
-// deeply cost the whole text of the outermost call, and closing that one warns.
+// deeply cost the whole text of the outermost call, and closing that one warns. So does what an unknown class has
+// written, when it calls other values by numbers that they don't have any more.
 vorn_string* kiv_var_serialize_finish(smart_str* builder, kiv_serialize_data* state);
 
 // The same for reading. Closing the outermost state calls the __wakeup methods, which may throw.
@@ -34,8 +35,8 @@ int kiv_var_unserialize(vval* to, const unsigned char** cursor, const unsigned c
 // Whether it failed because values are nested too deeply for the stack. Then all that is read with this state fails,
 // and closing it warns.
 bool kiv_var_unserialize_is_too_deep(const kiv_unserialize_data* state);
-// Whether it failed for a reason that lies outside the text: that one, or a reference into what a class has written
-// that isn't known now.
+// Whether it failed for a reason that lies outside the text: that one, or a reference that leads into what an unknown
+// class has written, or whose number depends on that.
 bool kiv_var_unserialize_may_succeed_later(const kiv_unserialize_data* state);
 
 // Returns a cell that the state owns and releases, or null when there is no state.

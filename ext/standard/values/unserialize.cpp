@@ -22,13 +22,19 @@ struct place {
         vval* cell;
         uint64_t position;
     };
+    // Bits that neither a position nor an address has.
+    static constexpr uint64_t in_unread_text = uint64_t{1} << 63;
+    static constexpr uint64_t is_reference = uint64_t{1} << 62; // to an object that has another number
+    uint64_t without_bits() const { return position & ~(in_unread_text | is_reference); }
 
+    bool needs_class() const { return position & in_unread_text || (!container && !cell); }
     vval* find() const {
-        if (!container) return cell;
+        if (!container) return reinterpret_cast<vval*>(without_bits());
         vorn_array* table = container->tag() == VVAL_ARRAY ? reinterpret_cast<vorn_array*>(container)
                                                            : reinterpret_cast<vorn_object*>(container)->properties;
-        if (!table || position >= table->used) return nullptr;
-        vval* found = vval_follow(&table->data[position].val);
+        const uint64_t index = without_bits();
+        if (!table || index >= table->used) return nullptr;
+        vval* found = vval_follow(&table->data[index].val);
         return found->is_undef() ? nullptr : found;
     }
 };
@@ -42,6 +48,14 @@ struct kept_block {
 };
 
 constexpr uint32_t MUST_WAKE = 1; // in a cell's auxiliary word: an object whose __wakeup is to be called
+
+// What an unknown class has made by itself, while it is taken apart. No class is known in there, no script code runs
+// and nothing is reported.
+struct unread_text {
+    kiv_incomplete_object* object; // null: what is read is no such text
+    size_t number;                 // the object's
+    bool may_pack;                 // other values into strings
+};
 
 } // namespace
 
@@ -58,6 +72,10 @@ struct kiv_unserialize_data {
     bool failed; // so nobody may hold what was read
     bool is_too_deep;
     bool needs_class; // for what a reference leads to
+    unread_text unread;
+    size_t first_packing; // the number of the first object in the outermost unread text that packs values in strings
+    size_t last_called;   // the highest number that a reference in there has
+    size_t last_sure;     // number before a text that may hold more values than are counted; 0: all are right
 };
 
 namespace {
@@ -103,19 +121,15 @@ struct scanner {
         at += length;
         return skip('"');
     }
-    // Optional sign and digits, perhaps none.
-    int64_t read_number() {
+    // Optional sign and digits, perhaps none. What is too large becomes the nearest number.
+    int64_t read_number(bool* is_whole) {
         bool negative = peek() == '-';
         skip_sign();
         uint64_t magnitude = 0, limit = uint64_t{INT64_MAX} + negative;
-        bool fits = true;
-        for (; is_digit(peek()); ++at)
-            fits = fits && !__builtin_mul_overflow(magnitude, 10, &magnitude) &&
-                   !__builtin_add_overflow(magnitude, *at - '0', &magnitude) && magnitude <= limit;
-        if (!fits) {
-            kiv_warn("Numerical result out of range");
-            magnitude = limit;
-        }
+        for (*is_whole = true; is_digit(peek()); ++at)
+            *is_whole = *is_whole && !__builtin_mul_overflow(magnitude, 10, &magnitude) &&
+                        !__builtin_add_overflow(magnitude, *at - '0', &magnitude) && magnitude <= limit;
+        if (!*is_whole) magnitude = limit;
         return static_cast<int64_t>(negative ? -magnitude : magnitude);
     }
 };
@@ -153,15 +167,40 @@ bool skip_value(scanner* text, int64_t* count) {
     return true;
 }
 
-// How many values a class's own text holds, since the numbers of back-references count them. The class may have put
-// anything between them, and in their place.
-uint32_t count_values(scanner text) {
-    int64_t count = 0;
-    for (bool in_word = false; text.left();) {
-        if (!in_word && skip_value(&text, &count)) continue;
-        in_word = is_class_name_byte(*text.at++);
-    }
-    return static_cast<uint32_t>(std::max(count, int64_t{0}));
+// Whether a class has packed other values into a string, as it does to add something to its parent's own text. Whoever
+// wrote them has given them numbers.
+bool is_packed(scanner string) {
+    int64_t count;
+    string.skip("x:");
+    return string.left() && skip_value(&string, &count);
+}
+
+// The library's containers put nothing into strings. Their texts begin with their flags, as in "x:i:0;" or "i:4;:".
+bool is_of_container(scanner text) {
+    const bool has_mark = text.skip("x:");
+    return text.skip("i:") && text.skip_digits() && text.skip(';') && (has_mark || !text.left() || text.skip(':'));
+}
+
+// The string of a token that ends before the other scanner.
+scanner string_between(const scanner& token, const scanner& next) {
+    auto quote = static_cast<bytes>(std::memchr(token.at, '"', static_cast<size_t>(next.at - token.at)));
+    return {quote + 1, next.at - 2};
+}
+
+// The number in a back-reference.
+size_t number_called(scanner token) {
+    size_t number = 0;
+    token.at += 2;
+    token.read_length(&number);
+    return number;
+}
+
+// Whether a word of the class's own stands here, as the second one in "r:5;c:7;" does.
+bool is_own_word(scanner text) {
+    int64_t count;
+    if (!text.left() || is_digit(*text.at) || skip_value(&text, &count)) return false;
+    ++text.at;
+    return text.skip(':') && text.skip_digits() && text.skip(';');
 }
 
 struct reader {
@@ -190,7 +229,7 @@ struct reader {
             scanner number = text;
             text.skip_sign();
             if (!text.skip_digits() || !text.skip(';')) return false;
-            to->set_long(number.read_number());
+            to->set_long(read_number(&number));
             return accept(text);
         }
         case 'd': return read_float(to, text);
@@ -198,6 +237,13 @@ struct reader {
         case 'S': return read_escaped(to, text);
         }
         return false;
+    }
+
+    int64_t read_number(scanner* text) {
+        bool is_whole;
+        const int64_t number = text->read_number(&is_whole);
+        if (!is_whole && !state->unread.object) kiv_warn("Numerical result out of range");
+        return number;
     }
 
     bool accept(const scanner& text) {
@@ -236,6 +282,7 @@ struct reader {
         auto start = reinterpret_cast<const char*>(text.at);
         text.at += length;
         if (!text.skip('"') || !text.skip(';')) return stop(text.at);
+        if (state->unread.object && !is_key) look_into({text.at - 2 - length, text.at - 2});
         if (is_key && length > 1) to->set_string(vorn_string_init_interned(start, length, false));
         else to->set_string(vorn_string_init_fast(start, length));
         return accept(text);
@@ -308,8 +355,8 @@ struct reader {
         return read_scalar(&value, false) && store(where, value);
     }
 
-    static bool report_end() {
-        kiv_error_docref0(nullptr, E_NOTICE, "Unexpected end of serialized data");
+    bool report_end() {
+        if (!state->unread.object) kiv_error_docref0(nullptr, E_NOTICE, "Unexpected end of serialized data");
         return false;
     }
 
@@ -335,19 +382,30 @@ struct reader {
 
     VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
         size_t number;
-        if (!match_back_reference(&number) || !number || number > state->place_count) return false;
-        const place& there = state->places[number - 1];
-        vval *found = there.find(), value;
-        state->needs_class |= !there.container && !there.cell; // see keep_unread
+        if (!match_back_reference(&number) || !is_known(number)) return false;
+        vval *found = state->places[number - 1].find(), value;
+        state->last_called = std::max(state->last_called, number);
         if (!found || found == where.find()) return false;
         if (shares) {
             vval_make_reference(found);
         } else {
             found = vval_deref(found);
             if (!found->is_object()) return false;
+            state->places[state->place_count - 1].position |= place::is_reference;
         }
         vval_copy(&value, found);
         return store(where, value);
+    }
+
+    // Whether a value that was read has this number. Without a class, nobody can tell which ones lie behind packed
+    // values, and nothing but another unread text may refer into such a text.
+    bool is_known(size_t number) {
+        if (!state->last_sure || number <= state->last_sure) {
+            if (!number || number > state->place_count) return false;
+            if (state->unread.object || !state->places[number - 1].needs_class()) return true;
+        }
+        state->needs_class = true;
+        return false;
     }
 
     // An array or object whose elements are being read.
@@ -411,7 +469,7 @@ struct reader {
         if (!text.skip(':')) return false;
         scanner number = text;
         if (!text.skip_digits() || !text.skip(":{")) return false;
-        *count = number.read_number();
+        *count = read_number(&number);
         return accept(text);
     }
 
@@ -479,6 +537,7 @@ struct reader {
     // The incomplete class for those that aren't known or allowed; null after an exception.
     vorn_class_entry* find_class(vorn_string* name) {
         vorn_class_entry* incomplete = basic_globals.incomplete_class;
+        if (state->unread.object) return incomplete;
         if (state->allowed_classes) {
             vorn_string* lower = vorn_string_tolower(name);
             bool allowed = vorn_hash_exists(state->allowed_classes, lower);
@@ -520,7 +579,7 @@ struct reader {
     // The number behind the name and the two bytes after it.
     int64_t read_count() {
         scanner text{*cursor + 2, end};
-        int64_t count = text.read_number();
+        int64_t count = read_number(&text);
         *cursor = text.at + 2;
         return count;
     }
@@ -528,8 +587,11 @@ struct reader {
     // The class reads the text by itself.
     bool read_custom(const place& where, vorn_class_entry* ce, const vorn_string* name) {
         int64_t length = read_count(), present = end - *cursor;
+        const bool is_inner = state->unread.object;
         if (length < 0 || length >= present) {
-            vorn_error(E_WARNING, "Insufficient data for unserializing - %ld required, %ld present", length, present);
+            if (!is_inner)
+                vorn_error(E_WARNING, "Insufficient data for unserializing - %ld required, %ld present", length,
+                           present);
             return false;
         }
         bytes text = *cursor;
@@ -543,14 +605,17 @@ struct reader {
         if (ce->unserialize) {
             auto* shared = reinterpret_cast<vorn_unserialize_data*>(state);
             const int result = ce->unserialize(cell, ce, text, static_cast<size_t>(length), shared);
-            if (result != SUCCESS || state->is_too_deep) return false;
+            if (result != SUCCESS || state->is_too_deep || state->needs_class) return false;
         } else {
-            vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->bytes);
+            if (!is_inner) vorn_error(E_WARNING, "Class %s has no unserializer", ce->name->bytes);
             if (object_init_ex(cell, ce) != SUCCESS) return false;
         }
         if (ce == basic_globals.incomplete_class) {
             kiv_store_class_name(cell, name->bytes, name->len);
-            keep_unread(vorn_native<kiv_incomplete_object>(cell->obj), {text, text + length});
+            const unread_text outer = state->unread;
+            const bool done = keep_unread(vorn_native<kiv_incomplete_object>(cell->obj), {text, text + length});
+            state->unread = outer;
+            if (!done) return false;
         }
         *cursor = text + length + 1;
         vval value;
@@ -559,11 +624,156 @@ struct reader {
         return store(where, value);
     }
 
-    // The text is written again as it is.
-    void keep_unread(kiv_incomplete_object* object, const scanner& text) {
-        object->text = vorn_string_init(reinterpret_cast<const char*>(text.at), text.left());
-        object->value_count = count_values(text);
-        for (uint32_t i = 0; i < object->value_count; ++i) note({});
+    // The text is written again, perhaps behind other values than before. What lies inside of another such text fails
+    // with it: only the outermost is kept as it is instead, or nested ones would take quadratic time.
+    VORN_NOINLINE bool keep_unread(kiv_incomplete_object* object, const scanner& text) {
+        const bool is_inner = state->unread.object;
+        const size_t number = state->place_count;
+        object->length = text.left();
+        state->unread = {object, number, !is_of_container(text)};
+        if (is_inner) return read_pieces(text);
+
+        const bool needed_class = state->needs_class;
+        state->first_packing = state->last_called = 0;
+        const bool is_read = read_pieces(text) && (!state->first_packing || state->last_called <= state->first_packing);
+        if (!is_read && state->needs_class == needed_class) {
+            state->place_count = number;
+            state->is_too_deep = false;
+            state->first_packing = 0;
+            keep_whole(text);
+        }
+        for (size_t i = number; i < state->place_count; ++i) state->places[i].position |= place::in_unread_text;
+        if (!state->last_sure) state->last_sure = state->first_packing;
+        return state->needs_class == needed_class;
+    }
+
+    vorn_array* begin_pieces() {
+        vval pieces = vorn_array_value(vorn_new_array());
+        var_push_dtor(&state, &pieces);
+        vval_replace(&state->unread.object->pieces, &pieces);
+        return pieces.arr;
+    }
+
+    void add_text(vorn_array* pieces, const scanner& text, int64_t count) {
+        vval piece = vorn_string_value(vorn_string_init(reinterpret_cast<const char*>(text.at), text.left()));
+        vorn_hash_next_index_insert(pieces, &piece);
+        vval number = vorn_long_value(std::max(count, int64_t{0}));
+        vorn_hash_next_index_insert(pieces, &number);
+        for (int64_t i = 0; i < count; ++i) note({});
+    }
+
+    // Reads what can hold references, and what is one. The class may have put anything between them.
+    bool read_pieces(scanner text) {
+        vorn_array* pieces = begin_pieces();
+        bytes start = text.at;
+        int64_t count = 0;
+        for (bool in_word = false, has_own_words = false; text.left();) {
+            scanner next = text;
+            int64_t added = 0;
+            if (in_word || !skip_value(&next, &added)) {
+                has_own_words |= !in_word && is_own_word(text);
+                in_word = is_class_name_byte(*text.at++);
+                continue;
+            }
+            const unsigned char token = *text.at;
+            if (token == 's') look_into(string_between(text, next));
+            if (token != 'a' && token != 'O' && token != 'C' &&
+                (token != 'r' || has_own_words || is_own_word(next) || !leads_to_object(text))) {
+                if (token != 'r') count += added;
+                text = next;
+                continue;
+            }
+            add_text(pieces, {start, text.at}, std::exchange(count, 0));
+            vval nothing = vorn_null_value();
+            const vval* cell = vorn_hash_next_index_insert(pieces, &nothing);
+            reader inner{&text.at, text.end, state};
+            if (!inner.read({&pieces->gc, {.position = position_of(pieces, cell)}})) return false;
+            start = text.at;
+        }
+        add_text(pieces, {start, text.at}, count);
+        return true;
+    }
+
+    bool leads_to_object(const scanner& text) {
+        const size_t number = number_called(text);
+        state->last_called = std::max(state->last_called, number);
+        if (state->last_sure && number > state->last_sure) return true; // perhaps, and reading it refuses
+        const vval* found = number && number <= state->place_count ? find_called(number) : nullptr;
+        return found && vval_deref(found)->is_object();
+    }
+
+    void keep_whole(const scanner& text) {
+        vorn_array* pieces = begin_pieces();
+        add_text(pieces, text, count_values(text, nullptr));
+    }
+
+    // A string with values of the class packs them in an order that only the class knows.
+    void look_into(const scanner& string) {
+        if (state->unread.may_pack && is_packed(string)) note_packing(), count_values(string, string.end);
+    }
+    void note_packing() {
+        state->unread.object->packs_strings = true;
+        if (!state->first_packing) state->first_packing = state->unread.number;
+    }
+
+    // Counts the values in text that stays as it is, and notes what it calls by number. With an end it is a string with
+    // packed values; else the whole text of an object, which can have such strings.
+    int64_t count_values(scanner text, bytes packed_end) {
+        const bool is_whole = !packed_end;
+        const size_t own_number = state->unread.number;
+        int64_t count = 0, packed = 0;
+        size_t first_inner = 0; // number behind the object's own
+        bool may_pack = !is_of_container(text);
+        for (bool in_word = false; text.left();) {
+            const scanner token = text;
+            const bool in_string = text.at < packed_end;
+            if (in_word || !skip_value(&text, in_string ? &packed : &count)) {
+                in_word = is_class_name_byte(*text.at++);
+                continue;
+            }
+            if (*token.at == 'C') may_pack |= !is_of_container(text);
+            if (*token.at == 'r' || *token.at == 'R') {
+                const size_t number = number_called(token);
+                if (number <= own_number || state->first_packing < own_number)
+                    state->last_called = std::max(state->last_called, number);
+                if (is_known(number) && number <= own_number) note_call(number, *token.at == 'R', in_string);
+                else if (is_whole && (!first_inner || number < first_inner)) first_inner = number;
+            }
+            if (*token.at != 's' || !may_pack) continue;
+            const scanner string = string_between(token, text);
+            if (!is_packed(string)) continue;
+            note_packing();
+            packed_end = std::max(packed_end, string.end);
+            text.at = string.at;
+        }
+        // What the text calls in itself has its number as long as the object has.
+        if (first_inner && (state->first_packing || static_cast<int64_t>(first_inner - own_number) <= count))
+            note_called(own_number, vorn_null_value());
+        return count;
+    }
+
+    vval* find_called(size_t number) const {
+        const place& there = state->places[number - 1];
+        return there.position & place::is_reference ? nullptr : there.find();
+    }
+
+    void note_call(size_t number, bool shares, bool in_string) {
+        vval* found = find_called(number);
+        if (!found) return;
+        if (vval_deref(found)->is_object()) found = vval_deref(found);
+        else if (!shares) return;
+        else if (in_string) return note_called(state->unread.number, vorn_null_value());
+        else vval_make_reference(found);
+        vval value = vorn_null_value();
+        if (!found->is_object() || found->obj != &state->unread.object->std) vval_copy(&value, found);
+        note_called(number, value);
+    }
+
+    // Takes the value over.
+    void note_called(size_t number, vval value) {
+        vval& called = state->unread.object->called;
+        if (!called.is_array()) called.set_new_array(vorn_new_array());
+        if (!vorn_hash_index_add(called.arr, number, &value)) vval_release(&value);
     }
 
     bool begin_plain_object(const place& where, vorn_class_entry* ce, const vorn_string* name, container* begun) {
@@ -587,7 +797,7 @@ struct reader {
         if (!text.skip(':')) return false;
         scanner number = text;
         if (!text.skip_digits() || !text.skip(":\"")) return false;
-        int64_t count = number.read_number();
+        int64_t count = read_number(&number);
         *cursor = text.at;
         vval object;
         object_init(&object);
@@ -767,7 +977,7 @@ void var_push_dtor(kiv_unserialize_data** state, vval* value) {
 void var_replace(kiv_unserialize_data** state, vval* old_cell, vval* new_cell) {
     for (size_t i = 0; i < (*state)->place_count; ++i) {
         place& p = (*state)->places[i];
-        if (!p.container && p.cell == old_cell) p.cell = new_cell;
+        if (!p.container && p.find() == old_cell) p.cell = new_cell;
     }
 }
 
