@@ -21,6 +21,12 @@ vorn_property_info* private_of_scope(const vorn_class_entry* ce, vorn_string* na
     return info && info->flags & VORN_FN_PRIVATE ? info : nullptr;
 }
 
+// Whether a cell of a property table leads to a declared property of this object.
+bool is_own_slot(const vorn_object* object, const vval* cell) {
+    auto *slots = reinterpret_cast<const vval*>(object + 1), *end = slots + object->ce->default_properties_count;
+    return cell->is_indirect() && cell->indirect >= slots && cell->indirect < end;
+}
+
 } // namespace
 
 extern "C" {
@@ -56,11 +62,7 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
     const char *class_part = nullptr, *text = nullptr;
     vorn_property_info* info;
     bool is_plain = !is_illegal(key);
-    // An object that reads properties in a way of its own lists elements or what it computes under plain names. No
-    // declared property hides those.
-    if (is_plain &&
-        (!object->ce->default_properties_count || object->handlers->read_property != vorn_std_read_property))
-        return SUCCESS;
+    if (is_plain && !object->ce->default_properties_count) return SUCCESS;
     if (!is_plain) {
         size_t length;
         if (vorn_unmangle_property_name_ex(key, &class_part, &text, &length) != SUCCESS) return FAILURE;
@@ -79,6 +81,11 @@ int vorn_check_property_access(const vorn_object* object, vorn_string* key) {
 
 bool vorn_lists_property(const vorn_object* object, const vorn_hash_bucket* element) {
     if (!element->key || (is_illegal(element->key) && !element->val.is_indirect())) return true;
+    // An object that reads properties in a way of its own lists elements or what it computes under plain names. No
+    // declared property hides those.
+    if (object->handlers->read_property != vorn_std_read_property && !is_illegal(element->key) &&
+        !is_own_slot(object, &element->val))
+        return true;
     return vorn_check_property_access(object, element->key) == SUCCESS;
 }
 }

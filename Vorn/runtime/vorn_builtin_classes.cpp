@@ -215,7 +215,8 @@ void fn_get_object_vars(vorn_execute_data* frame, vval* return_value) {
             const char *class_part, *name;
             size_t length;
             vorn_unmangle_property_name_ex(element.key, &class_part, &name, &length);
-            vorn_hash_str_add_new(return_value->arr, name, length, &copy);
+            // What the object computes under the same name may be there already.
+            if (!vorn_hash_str_add(return_value->arr, name, length, &copy)) vval_release(&copy);
         } else {
             vorn_symtable_update(return_value->arr, element.key, &copy);
         }

@@ -226,8 +226,11 @@ struct query_writer {
             return true;
         }
         string_view key = vorn_view(element.key);
-        if (object && vorn_check_property_access(object, element.key) != SUCCESS) return false;
-        if (object && key.starts_with('\0')) {
+        bool is_mangled = object && key.starts_with('\0');
+        if (is_mangled ? vorn_check_property_access(object, element.key) != SUCCESS
+                       : object && !vorn_lists_property(object, &element))
+            return false;
+        if (is_mangled) {
             const char *class_part, *plain;
             size_t length;
             vorn_unmangle_property_name_ex(element.key, &class_part, &plain, &length);
