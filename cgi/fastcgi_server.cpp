@@ -1,6 +1,5 @@
 #include "fastcgi_server.h"
 
-#include <malloc.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -128,9 +127,11 @@ bool fcgi_server::start(const char* bind_path, int* status) {
     }
     *status = 0;
     if (children && !supervise(static_cast<size_t>(children), status)) return false;
-    // A process keeps up to 4 MB that a request gives back. Else each page that is compressed would get the memory for
-    // it from the system, which takes longer than the page itself.
-    for (int threshold : {M_TRIM_THRESHOLD, M_MMAP_THRESHOLD}) mallopt(threshold, 4 << 20);
+    // The C library keeps free memory up to twice the largest block that it got back, so from now on 4 MB. Else each
+    // page that is compressed would get its memory from the system, which takes longer than the page itself. mallopt
+    // would fix the amount, and slow down pages that need larger blocks, such as those that hash a password.
+    void* volatile block = std::malloc(2 << 20);
+    std::free(block);
     vorn_signal_init(); // requests begin with the signals as they are now
     request = current = fcgi_request_new(listener);
     cgi_channel_in_use = &fastcgi_channel;

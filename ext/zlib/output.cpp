@@ -87,7 +87,9 @@ void remove_header(string_view name) {
 }
 void add_vary_header() { add_header("Vary: Accept-Encoding", false); }
 
-int begin(zlib_codec& codec, int64_t level) { return codec.begin_deflating(level, zlib_globals.compression_coding); }
+int begin(zlib_codec& codec) {
+    return codec.begin_deflating(zlib_globals.output_compression_level, zlib_globals.compression_coding);
+}
 
 std::optional<string_view> response_header(string_view name) {
     for (const vorn_llist_element* e = zovu_globals.zovu_headers.headers.head; e; e = e->next) {
@@ -222,7 +224,7 @@ body_way way_for(string_view text) {
         return AS_IT_COMES;
     const bool is_measured = length == std::to_string(text.size()) && packed && packed->is_whole_stream &&
                              packed->start == 0 && packed->content + packed->length == text.size();
-    if (!is_measured && begin(page.codec, zlib_globals.output_compression_level) != Z_OK) return AS_IT_COMES;
+    if (!is_measured && begin(page.codec) != Z_OK) return AS_IT_COMES;
     add_header(coding == ZLIB_ENCODING_GZIP ? "Content-Encoding: gzip" : "Content-Encoding: deflate", true);
     if (is_measured) return COMPLETE;
     if (length) remove_header("Content-Length");
@@ -273,7 +275,7 @@ bool pack(int operation, string_view text, smart_str* output) {
     if (operation & KIV_OUTPUT_HANDLER_START) {
         // Another handler is in the middle of its stream, or all will be packed again.
         if (zovu_globals.headers_sent || (packer.state && page.packs_for) || find_packed(text)) return false;
-        if (begin(packer, zlib_globals.output_compression_level) != Z_OK) return false; // it may be stored so
+        if (begin(packer) != Z_OK) return false;
         page.packs_for = handler;
     }
     if (!packer.state || page.packs_for != handler) return false;

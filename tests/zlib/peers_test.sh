@@ -133,13 +133,16 @@ echo 'more';
 END
 start_nginx
 start_kiv
-# Compressing needs no new memory for each page.
+# Compressing needs no new memory for each page, nor does hashing a password.
 if [[ ${USE_VORN_ALLOC:-} != 0 ]]; then
     faults() { awk '{ print $10 }' /proc/$kiv/stat; }
-    curl -s --compressed "$site/buffers.kiv?case=none&directive" >more
-    before=$(faults)
-    curl -s --compressed "$site/buffers.kiv?case=none&directive&[1-20]" >more
-    expect 0 '' test $(($(faults) - before)) -lt 200
+    echo '<?kiv password_hash("a", PASSWORD_ARGON2ID, ["memory_cost" => 8192, "time_cost" => 1]);' >www/hash.kiv
+    for query in 'buffers.kiv?case=none&directive' 'hash.kiv?'; do
+        curl -s --compressed "$site/$query&[1-2]" >more
+        before=$(faults)
+        curl -s --compressed "$site/$query&[1-20]" >more
+        expect 0 '' test $(($(faults) - before)) -lt 200
+    done
 fi
 # Prints the headers about compression; the page must be the plain one.
 page() {
