@@ -639,6 +639,7 @@ struct reader {
         if (!is_read && state->needs_class == needed_class) {
             state->place_count = number;
             state->is_too_deep = false;
+            state->failed = true; // and nobody has the pieces
             state->first_packing = 0;
             keep_whole(text);
         }
@@ -677,9 +678,9 @@ struct reader {
             }
             const unsigned char token = *text.at;
             if (token == 's') look_into(string_between(text, next));
-            if (token != 'a' && token != 'O' && token != 'C' &&
-                (token != 'r' || has_own_words || is_own_word(next) || !leads_to_object(text))) {
-                if (token != 'r') count += added;
+            const bool is_own = token == 'r' && (has_own_words || is_own_word(next));
+            if (is_own || (token == 'r' ? !leads_to_object(text) : token != 'a' && token != 'O' && token != 'C')) {
+                if (!is_own) count += added;
                 text = next;
                 continue;
             }
