@@ -1,13 +1,22 @@
 #include "vorn_hash.h"
 
+#include <sys/auxv.h>
+
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "Vorn/objects/vorn_gc.h"
 #include "vorn_errors.h"
 
 // Both slots are read through a data pointer just behind them.
 alignas(8) const uint32_t vorn_hash_uninitialized_bucket[2] = {VORN_INVALID_INDEX, VORN_INVALID_INDEX};
+
+const uint64_t kiv_secret_factor = [] {
+    uint64_t number;
+    std::memcpy(&number, reinterpret_cast<const void*>(getauxval(AT_RANDOM)), sizeof number); // it lies anywhere
+    return number | 1;
+}();
 
 static vorn_hash_bucket* no_storage() {
     return reinterpret_cast<vorn_hash_bucket*>(const_cast<uint32_t*>(vorn_hash_uninitialized_bucket + 2));

@@ -53,6 +53,10 @@ extern "C" {
 
 extern const uint32_t vorn_hash_uninitialized_bucket[2]; // the slots of every table without storage
 
+// An odd number that differs from process to process, so that no visitor can choose keys that meet in one slot. It is
+// set before main, and a forked child has its parent's.
+extern const uint64_t kiv_secret_factor;
+
 // Prepares a record of the caller's as an empty table with room for size elements, to be ended with vorn_hash_destroy.
 // The destructor may be null.
 void _vorn_hash_init(vorn_array* table, uint32_t size, vorn_dtor_func dtor, bool persistent);
@@ -223,9 +227,11 @@ vorn_array* vorn_proptable_to_symtable(vorn_array* table, bool always_duplicate)
 inline constexpr uint32_t VORN_HASH_MIN_SIZE = 8;
 inline constexpr uint32_t VORN_HASH_MIN_MASK = 0xFFFFFFFE; // of packed tables and those without storage
 
-// The slot of a hash. The slots lie before the buckets: the index is negative.
+// The slot of a hash. The slots lie before the buckets: the index is negative. Keys in sequence lie side by side; the
+// upper bits count, too, since those at the end are the same in many ids.
 VORN_INLINE uint32_t& vorn_hash_slot(const vorn_array* table, uint64_t h) {
-    return reinterpret_cast<uint32_t*>(table->data)[static_cast<int32_t>(static_cast<uint32_t>(h) | table->mask)];
+    auto place = static_cast<uint32_t>(h + ((h >> 20) * kiv_secret_factor >> 32));
+    return reinterpret_cast<uint32_t*>(table->data)[static_cast<int32_t>(place | table->mask)];
 }
 
 // Returns how many bytes the slots of a table with this mask take.

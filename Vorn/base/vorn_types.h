@@ -209,7 +209,7 @@ struct vorn_array {
         };
         uint32_t flags_word;
     };
-    uint32_t mask;          // slot of a hash h: int32_t(uint32_t(h) | mask), counted back from data
+    uint32_t mask;          // slot of a hash: int32_t(place | mask), counted back from data (see vorn_hash_slot)
     vorn_hash_bucket* data; // the hash slots lie directly before it
     uint32_t used;          // buckets in use, holes included
     uint32_t count;

@@ -1,10 +1,7 @@
 // What the functions over arrays have in common: taking lists, and sharing their keys and values with results.
 #pragma once
 
-#include <sys/auxv.h>
-
 #include <algorithm>
-#include <cstring>
 
 #include "Vorn/base/vorn_platform.h"
 #include "Vorn/runtime/vorn_parameters.h"
@@ -74,13 +71,6 @@ inline vval* kiv_find_same_key(const vorn_array* list, const vorn_hash_bucket& e
 inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
     return vval_get_string(const_cast<vval*>(vval_deref(&element.val)));
 }
-
-// An odd number that differs from process to process, so that no visitor can choose numbers that meet in one slot.
-inline const uint64_t kiv_secret_factor = [] {
-    uint64_t number;
-    std::memcpy(&number, reinterpret_cast<const void*>(getauxval(AT_RANDOM)), sizeof number); // it lies anywhere
-    return number | 1;
-}();
 
 // How sets of texts know an element's value. A whole number and its text are both known by the number, so that no text
 // has to be made.
