@@ -74,6 +74,8 @@ inline vorn_string* kiv_text_of(const vorn_hash_bucket& element) {
 
 // How sets of texts know an element's value. A whole number and its text are both known by the number, so that no text
 // has to be made.
+//
+// A set is a table that holds these values under numbers: a whole number lies under itself, a text under its hash.
 struct kiv_text_key {
     vorn_string* text = nullptr; // null: the value is known by the number; release() ends it
     uint64_t number;
@@ -89,8 +91,6 @@ struct kiv_text_key {
             release();
             text = nullptr;
         }
-        // Numbers with the same last bits would all meet in one slot of the set, so each is exchanged for another one.
-        number = __builtin_bswap64(number * kiv_secret_factor);
     }
     void release() {
         if (text) vorn_string_release(text);
@@ -99,24 +99,55 @@ struct kiv_text_key {
     bool operator==(const kiv_text_key& other) const {
         return text && other.text ? vorn_string_equals(text, other.text) : text == other.text && number == other.number;
     }
+    bool is_same(const vval* value) const {
+        return text ? value->is_string() && vorn_string_equals(text, value->str)
+                    : value->is_long() && static_cast<uint64_t>(value->num) == number;
+    }
+
+    // Where another value lies already: a visitor can choose many texts with one hash, but not what the secret factor
+    // makes of their bytes.
+    VORN_NOINLINE bool look_further(const vorn_array* set, uint64_t* place) const {
+        auto bytes = text ? vorn_view(text) : std::string_view(reinterpret_cast<const char*>(&number), sizeof number);
+        uint64_t at = kiv_secret_factor;
+        for (char byte : bytes) {
+            at = (at ^ static_cast<uint8_t>(byte)) * kiv_secret_factor;
+            at ^= at >> 32;
+        }
+        const vval* found;
+        while ((found = _vorn_hash_index_find(set, at)) && !is_same(found)) ++at;
+        *place = at;
+        return found;
+    }
+    // False: the value isn't there, and its place is free.
+    VORN_INLINE bool is_in(const vorn_array* set, uint64_t* place) const {
+        *place = text ? vorn_string_hash(text) : number;
+        const vval* found = _vorn_hash_index_find(set, *place);
+        return found && (is_same(found) || look_further(set, place));
+    }
     bool is_in(const vorn_array* set) const {
-        return text ? vorn_hash_exists(set, text) : vorn_hash_index_exists(set, number);
+        uint64_t place;
+        return is_in(set, &place);
     }
 };
 
 // Prepares an empty set in the caller's memory, to be ended with vorn_hash_destroy.
 inline void kiv_init_text_set(vorn_array* set, uint64_t size) {
-    vorn_hash_init(set, kiv_table_size(size), nullptr);
+    vorn_hash_init(set, kiv_table_size(size), vval_ptr_dtor);
     vorn_hash_real_init_mixed(set);
 }
 // Enters the element's value in the set; false when it is there already.
 inline bool kiv_add_text(vorn_array* set, const vorn_hash_bucket& element) {
     kiv_text_key key(element);
-    vval mark;
-    mark.set_null();
-    bool is_new = key.text ? vorn_hash_add(set, key.text, &mark) : vorn_hash_index_add(set, key.number, &mark);
-    key.release();
-    return is_new;
+    uint64_t place;
+    if (key.is_in(set, &place)) {
+        key.release();
+        return false;
+    }
+    vval value; // the set takes over the text
+    if (key.text) value.set_string(key.text);
+    else value.set_long(static_cast<int64_t>(key.number));
+    vorn_hash_index_add_new(set, place, &value);
+    return true;
 }
 
 // Takes over the value and stores it under the element's key.
