@@ -9,10 +9,10 @@ inline constexpr const char KIV_CLASS_NAME_PROPERTY[] = "__KIV_Incomplete_Class_
 // References in that text call other values by their numbers, which change with what lies before it. So it is kept in
 // pieces: a text, how many values this has, a value, and so on in turns, with a text and its number at the end.
 struct kiv_incomplete_object {
-    vval pieces;        // an array; undefined for an object with properties
-    vval called;        // a table of objects that the texts call by number, under it; null is the object itself
-    size_t length;      // of the whole text when it was read
-    bool packs_strings; // with other values in them, which have numbers as well
+    vval pieces;         // an array; undefined for an object with properties
+    vval called;         // a table of objects that the texts call by number, under it; null is the object itself
+    size_t length;       // of the whole text when it was read
+    size_t packed_count; // how many values its strings seem to hold, which may have numbers as well
 
     void release() {
         vval_release(&pieces);
@@ -22,7 +22,7 @@ struct kiv_incomplete_object {
         vval_copy(&pieces, &other.pieces);
         vval_copy(&called, &other.called);
         length = other.length;
-        packs_strings = other.packs_strings;
+        packed_count = other.packed_count;
     }
     void list_cells(vorn_cell_list& cells) {
         cells.add(pieces);

@@ -224,7 +224,7 @@ struct serializer {
         const size_t length = smart_str_length(out) - start;
         write_mark("}");
         if (length != unread->length) correct_count(place, length);
-        if (unread->packs_strings && !state->last_sure) state->last_sure = own_number;
+        if (unread->packed_count && !state->last_sure) state->last_sure = own_number;
     }
 
     VORN_NOINLINE void write_unread_name(vval* object) {

@@ -167,10 +167,11 @@ bool skip_value(scanner* text, int64_t* count) {
     return true;
 }
 
-// Whether a class has packed other values into a string, as it does to add something to its parent's own text. Whoever
-// wrote them has given them numbers.
+// Whether a class may have packed other values into a string, as it does to add something to its parent's own text.
+// Whoever wrote them has given them numbers.
 bool is_packed(scanner string) {
     int64_t count;
+    if (!string.left() || (string.end[-1] != ';' && string.end[-1] != '}')) return false;
     string.skip("x:");
     return string.left() && skip_value(&string, &count);
 }
@@ -382,7 +383,7 @@ struct reader {
 
     VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
         size_t number;
-        if (!match_back_reference(&number) || !is_known(number)) return false;
+        if (!match_back_reference(&number) || !is_known(number, shares)) return false;
         vval *found = state->places[number - 1].find(), value;
         state->last_called = std::max(state->last_called, number);
         if (!found || found == where.find()) return false;
@@ -399,13 +400,38 @@ struct reader {
 
     // Whether a value that was read has this number. Without a class, nobody can tell which ones lie behind packed
     // values, and nothing but another unread text may refer into such a text.
-    bool is_known(size_t number) {
+    bool is_known(size_t number, bool shares) {
+        if (state->last_sure && number > state->last_sure && !shares && !state->needs_class) look_for_words(number);
         if (!state->last_sure || number <= state->last_sure) {
             if (!number || number > state->place_count) return false;
             if (state->unread.object || !state->places[number - 1].needs_class()) return true;
         }
         state->needs_class = true;
         return false;
+    }
+
+    // A string that looks like values may be nothing but a string, such as a column of a database. A reference to an
+    // object tells: when its number leads to an object only without counting those values, they have no numbers.
+    VORN_NOINLINE void look_for_words(size_t number) {
+        if (!is_object(number)) return;
+        size_t packed = 0;
+        for (size_t i = state->last_sure; i < number; ++i) {
+            if (packed && i + packed == number && is_object(i)) return;
+            if (const kiv_incomplete_object* unread = unread_object(i)) packed += unread->packed_count;
+        }
+        for (size_t i = state->last_sure; i < number; ++i)
+            if (kiv_incomplete_object* unread = unread_object(i)) unread->packed_count = 0;
+        state->last_sure = number;
+    }
+    // The object of an unknown class that has this number, or null.
+    kiv_incomplete_object* unread_object(size_t number) const {
+        const vval* found = is_object(number) ? vval_deref(find_called(number)) : nullptr;
+        if (!found || found->obj->ce != basic_globals.incomplete_class) return nullptr;
+        return vorn_native<kiv_incomplete_object>(found->obj);
+    }
+    bool is_object(size_t number) const {
+        const vval* found = number <= state->place_count ? find_called(number) : nullptr;
+        return found && vval_deref(found)->is_object();
     }
 
     // An array or object whose elements are being read.
@@ -641,6 +667,7 @@ struct reader {
             state->is_too_deep = false;
             state->failed = true; // and nobody has the pieces
             state->first_packing = 0;
+            object->packed_count = 0;
             keep_whole(text);
         }
         for (size_t i = number; i < state->place_count; ++i) state->places[i].position |= place::in_unread_text;
@@ -699,8 +726,7 @@ struct reader {
         const size_t number = number_called(text);
         state->last_called = std::max(state->last_called, number);
         if (state->last_sure && number > state->last_sure) return true; // perhaps, and reading it refuses
-        const vval* found = number && number <= state->place_count ? find_called(number) : nullptr;
-        return found && vval_deref(found)->is_object();
+        return number && is_object(number);
     }
 
     void keep_whole(const scanner& text) {
@@ -713,7 +739,6 @@ struct reader {
         if (state->unread.may_pack && is_packed(string)) note_packing(), count_values(string, string.end);
     }
     void note_packing() {
-        state->unread.object->packs_strings = true;
         if (!state->first_packing) state->first_packing = state->unread.number;
     }
 
@@ -737,7 +762,8 @@ struct reader {
                 const size_t number = number_called(token);
                 if (number <= own_number || state->first_packing < own_number)
                     state->last_called = std::max(state->last_called, number);
-                if (is_known(number) && number <= own_number) note_call(number, *token.at == 'R', in_string);
+                const bool shares = *token.at == 'R';
+                if (is_known(number, shares) && number <= own_number) note_call(number, shares, in_string);
                 else if (is_whole && (!first_inner || number < first_inner)) first_inner = number;
             }
             if (*token.at != 's' || !may_pack) continue;
@@ -747,6 +773,7 @@ struct reader {
             packed_end = std::max(packed_end, string.end);
             text.at = string.at;
         }
+        state->unread.object->packed_count += static_cast<size_t>(std::max(packed, int64_t{0}));
         // What the text calls in itself has its number as long as the object has.
         if (first_inner && (state->first_packing || static_cast<int64_t>(first_inner - own_number) <= count))
             note_called(own_number, vorn_null_value());
