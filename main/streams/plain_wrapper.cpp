@@ -163,14 +163,11 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
     // Only a removed working directory leaves the path relative, and nothing can be made there.
     if (known == std::string_view::npos) return kiv_mkdir(path, rights) == 0;
 
-    for (bool first = true; known < length; first = false) {
+    while (known < length) {
         size_t end = std::min(std::string_view(whole, length).find('/', known + 1), length);
         char behind = std::exchange(whole[end], 0);
-        // The first one goes the usual way, with its checks and messages.
-        if ((first ? kiv_mkdir(whole, rights) : mkdir(whole, rights)) != 0) {
-            if (!first && options & STREAM_REPORT_ERRORS) kiv_warn("%s", std::strerror(errno));
-            return 0;
-        }
+        // Each is checked, since the folders above it may be others by now.
+        if (kiv_mkdir(whole, rights) != 0) return 0;
         whole[end] = behind;
         known = end;
     }
