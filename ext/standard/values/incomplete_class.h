@@ -13,6 +13,7 @@ struct kiv_incomplete_object {
     vval called;         // a table of objects that the texts call by number, under it; null is the object itself
     size_t length;       // of the whole text when it was read
     size_t packed_count; // how many values its strings seem to hold, which may have numbers as well
+    size_t deeper_count; // how many of these lie in strings within those
 
     void release() {
         vval_release(&pieces);
@@ -23,6 +24,7 @@ struct kiv_incomplete_object {
         vval_copy(&called, &other.called);
         length = other.length;
         packed_count = other.packed_count;
+        deeper_count = other.deeper_count;
     }
     void list_cells(vorn_cell_list& cells) {
         cells.add(pieces);

@@ -76,6 +76,7 @@ struct kiv_unserialize_data {
     size_t first_packing; // the number of the first object in the outermost unread text that packs values in strings
     size_t last_called;   // the highest number that a reference in there has
     size_t last_sure;     // number before a text that may hold more values than are counted; 0: all are right
+    bool has_words;       // strings that look like values were taken for mere strings (look_for_words)
 };
 
 namespace {
@@ -383,26 +384,31 @@ struct reader {
 
     VORN_NOINLINE bool read_back_reference(const place& where, bool shares) {
         size_t number;
-        if (!match_back_reference(&number) || !is_known(number, shares)) return false;
+        if (!match_back_reference(&number)) return false;
+        if (!shares && !is_sure(number) && !state->needs_class) look_for_words(number);
+        if (!is_known(number)) return false;
         vval *found = state->places[number - 1].find(), value;
         state->last_called = std::max(state->last_called, number);
-        if (!found || found == where.find()) return false;
+        if (!found || found == where.find() || (!shares && !vval_deref(found)->is_object())) {
+            if (!state->unread.object) state->needs_class |= state->has_words; // perhaps they were no mere strings
+            return false;
+        }
         if (shares) {
             vval_make_reference(found);
         } else {
             found = vval_deref(found);
-            if (!found->is_object()) return false;
             state->places[state->place_count - 1].position |= place::is_reference;
         }
         vval_copy(&value, found);
         return store(where, value);
     }
 
+    bool is_sure(size_t number) const { return !state->last_sure || number <= state->last_sure; }
+
     // Whether a value that was read has this number. Without a class, nobody can tell which ones lie behind packed
     // values, and nothing but another unread text may refer into such a text.
-    bool is_known(size_t number, bool shares) {
-        if (state->last_sure && number > state->last_sure && !shares && !state->needs_class) look_for_words(number);
-        if (!state->last_sure || number <= state->last_sure) {
+    bool is_known(size_t number) {
+        if (is_sure(number)) {
             if (!number || number > state->place_count) return false;
             if (state->unread.object || !state->places[number - 1].needs_class()) return true;
         }
@@ -411,17 +417,23 @@ struct reader {
     }
 
     // A string that looks like values may be nothing but a string, such as a column of a database. A reference to an
-    // object tells: when its number leads to an object only without counting those values, they have no numbers.
+    // object tells: when its number leads to an object only without counting those values, they have no numbers. A
+    // string that is packed can have mere words in it, so it must not lead to one without those either.
     VORN_NOINLINE void look_for_words(size_t number) {
         if (!is_object(number)) return;
-        size_t packed = 0;
+        size_t packed = 0, deeper = 0;
         for (size_t i = state->last_sure; i < number; ++i) {
-            if (packed && i + packed == number && is_object(i)) return;
-            if (const kiv_incomplete_object* unread = unread_object(i)) packed += unread->packed_count;
+            const size_t uncounted = number - i;
+            if ((uncounted == packed || uncounted == packed - deeper) && is_object(i)) return;
+            const kiv_incomplete_object* unread = unread_object(i);
+            if (!unread) continue;
+            packed += unread->packed_count;
+            deeper += unread->deeper_count;
         }
         for (size_t i = state->last_sure; i < number; ++i)
-            if (kiv_incomplete_object* unread = unread_object(i)) unread->packed_count = 0;
+            if (kiv_incomplete_object* unread = unread_object(i)) unread->packed_count = unread->deeper_count = 0;
         state->last_sure = number;
+        state->has_words = true;
     }
     // The object of an unknown class that has this number, or null.
     kiv_incomplete_object* unread_object(size_t number) const {
@@ -650,8 +662,13 @@ struct reader {
         return store(where, value);
     }
 
-    // The text is written again, perhaps behind other values than before. What lies inside of another such text fails
-    // with it: only the outermost is kept as it is instead, or nested ones would take quadratic time.
+    // The text is written again, perhaps behind other values than before. So the values in it are read as pieces of
+    // their own, which get new numbers then; the text between them keeps its numbers, and `called` has what these mean.
+    //
+    // A string in it may hold values that have numbers as well (`packed_count`). From the first object with such a
+    // string on (`first_packing`, and then `last_sure`) a number may mean one value or another. A text that uses such a
+    // number itself (`last_called`) is kept whole, as is one that can't be read. What lies inside of another such text
+    // fails with it: only the outermost is kept whole, or nested ones would take quadratic time.
     VORN_NOINLINE bool keep_unread(kiv_incomplete_object* object, const scanner& text) {
         const bool is_inner = state->unread.object;
         const size_t number = state->place_count;
@@ -667,7 +684,8 @@ struct reader {
             state->is_too_deep = false;
             state->failed = true; // and nobody has the pieces
             state->first_packing = 0;
-            object->packed_count = 0;
+            state->last_sure = std::min(state->last_sure, number);
+            object->packed_count = object->deeper_count = 0;
             keep_whole(text);
         }
         for (size_t i = number; i < state->place_count; ++i) state->places[i].position |= place::in_unread_text;
@@ -725,7 +743,7 @@ struct reader {
     bool leads_to_object(const scanner& text) {
         const size_t number = number_called(text);
         state->last_called = std::max(state->last_called, number);
-        if (state->last_sure && number > state->last_sure) return true; // perhaps, and reading it refuses
+        if (!is_sure(number)) return true; // perhaps, and reading it refuses
         return number && is_object(number);
     }
 
@@ -739,7 +757,8 @@ struct reader {
         if (state->unread.may_pack && is_packed(string)) note_packing(), count_values(string, string.end);
     }
     void note_packing() {
-        if (!state->first_packing) state->first_packing = state->unread.number;
+        const size_t number = state->unread.number;
+        if (!state->first_packing || number < state->first_packing) state->first_packing = number;
     }
 
     // Counts the values in text that stays as it is, and notes what it calls by number. With an end it is a string with
@@ -747,13 +766,14 @@ struct reader {
     int64_t count_values(scanner text, bytes packed_end) {
         const bool is_whole = !packed_end;
         const size_t own_number = state->unread.number;
-        int64_t count = 0, packed = 0;
-        size_t first_inner = 0; // number behind the object's own
+        int64_t count = 0, packed = 0, deeper = 0;
+        bytes deeper_end = nullptr; // of a string in a string
+        size_t first_inner = 0;     // number behind the object's own
         bool may_pack = !is_of_container(text);
         for (bool in_word = false; text.left();) {
             const scanner token = text;
             const bool in_string = text.at < packed_end;
-            if (in_word || !skip_value(&text, in_string ? &packed : &count)) {
+            if (in_word || !skip_value(&text, text.at < deeper_end ? &deeper : in_string ? &packed : &count)) {
                 in_word = is_class_name_byte(*text.at++);
                 continue;
             }
@@ -762,18 +782,22 @@ struct reader {
                 const size_t number = number_called(token);
                 if (number <= own_number || state->first_packing < own_number)
                     state->last_called = std::max(state->last_called, number);
-                const bool shares = *token.at == 'R';
-                if (is_known(number, shares) && number <= own_number) note_call(number, shares, in_string);
+                const bool is_inner = number > own_number && is_sure(own_number);
+                if (!is_inner && is_known(number) && number <= own_number)
+                    note_call(number, *token.at == 'R', in_string);
                 else if (is_whole && (!first_inner || number < first_inner)) first_inner = number;
             }
             if (*token.at != 's' || !may_pack) continue;
             const scanner string = string_between(token, text);
             if (!is_packed(string)) continue;
             note_packing();
-            packed_end = std::max(packed_end, string.end);
+            bytes& string_end = in_string ? deeper_end : packed_end;
+            string_end = std::max(string_end, string.end);
             text.at = string.at;
         }
-        state->unread.object->packed_count += static_cast<size_t>(std::max(packed, int64_t{0}));
+        deeper = std::max(deeper, int64_t{0});
+        state->unread.object->packed_count += static_cast<size_t>(std::max(packed, int64_t{0}) + deeper);
+        state->unread.object->deeper_count += static_cast<size_t>(deeper);
         // What the text calls in itself has its number as long as the object has.
         if (first_inner && (state->first_packing || static_cast<int64_t>(first_inner - own_number) <= count))
             note_called(own_number, vorn_null_value());
