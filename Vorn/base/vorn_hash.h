@@ -53,8 +53,8 @@ extern "C" {
 
 extern const uint32_t vorn_hash_uninitialized_bucket[2]; // the slots of every table without storage
 
-// An odd number that differs from process to process, so that no visitor can choose keys that meet in one slot. It is
-// set before main, and a forked child has its parent's.
+// An odd number that differs from process to process: no visitor can foresee what another number times this one is. It
+// is set before main, and a forked child has its parent's.
 extern const uint64_t kiv_secret_factor;
 
 // Prepares a record of the caller's as an empty table with room for size elements, to be ended with vorn_hash_destroy.

@@ -38,6 +38,7 @@ struct vorn_object {
 
     // Declared properties lie behind the header, then the guard slot if the class has it.
     vval* slots() { return reinterpret_cast<vval*>(this + 1); }
+    const vval* slots() const { return reinterpret_cast<const vval*>(this + 1); }
     vval* slot(uint32_t offset) { return reinterpret_cast<vval*>(reinterpret_cast<char*>(this) + offset); }
 };
 

@@ -23,7 +23,7 @@ vorn_property_info* private_of_scope(const vorn_class_entry* ce, vorn_string* na
 
 // Whether a cell of a property table leads to a declared property of this object.
 bool is_own_slot(const vorn_object* object, const vval* cell) {
-    auto *slots = reinterpret_cast<const vval*>(object + 1), *end = slots + object->ce->default_properties_count;
+    const vval *slots = object->slots(), *end = slots + object->ce->default_properties_count;
     return cell->is_indirect() && cell->indirect >= slots && cell->indirect < end;
 }
 

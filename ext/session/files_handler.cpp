@@ -37,6 +37,7 @@ struct ks_files_data {
     // it.
     bool may_reach(const char* path) const { return !is_confined || kiv_check_open_basedir_ex(path, false) == 0; }
     bool has_open(const vorn_string* id) const { return descriptor >= 0 && std::strcmp(last_key, id->bytes) == 0; }
+    bool knows(const char* path) const { return known_path && std::strcmp(known_path, path) == 0; }
     void close_file() {
         if (descriptor >= 0) close(std::exchange(descriptor, -1));
         _efree(std::exchange(last_key, nullptr));
@@ -106,7 +107,7 @@ bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
     }
     data->last_key = _estrdup(id->bytes);
     data->file_size = unknown_size;
-    const bool is_known = data->known_path && std::strcmp(data->known_path, path) == 0;
+    const bool is_known = data->knows(path);
     const int creates = is_known ? 0 : O_CREAT;
     for (;;) {
         data->descriptor = open(path, O_RDWR | creates | O_NOFOLLOW | O_CLOEXEC, data->mode);
@@ -242,7 +243,7 @@ int destroy_file(void** handler_data, vorn_string* id) {
     if (!ks_files_path(data, id, path)) return FAILURE;
     const bool is_gone = unlink(path) == 0 || access(path, F_OK) != 0;
     data->close_file();
-    _efree(std::exchange(data->known_path, nullptr));
+    if (data->knows(path)) _efree(std::exchange(data->known_path, nullptr));
     return is_gone ? SUCCESS : FAILURE;
 }
 
