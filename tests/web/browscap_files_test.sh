@@ -10,14 +10,13 @@ printf '[curl/*]\nfile=own\n' >own.ini
     head -c 65536 /dev/zero | tr '\0' x
     printf ']\ndropped=1\n'
 } >bad.ini
-# nginx names the pages by paths that are relative to this folder.
 cat >kiv.ini <<END
 html_errors=0
 display_errors=1
 browscap=$work/shared.ini
-[PATH=www/own]
+[PATH=$work/www/own]
 browscap=$work/own.ini
-[PATH=www/bad]
+[PATH=$work/www/bad]
 browscap=$work/bad.ini
 END
 start_nginx
