@@ -75,10 +75,12 @@ template <Kind K> vval to_string(Frame* f, vval* operand, uint32_t field) {
 // `$text = $text . …;`, where all parts behind the first are constants and variables: nothing else happens in between.
 struct ThenAppend {
     static bool fits(Next op) {
+        // Asked first, since only the beginning of a chain has a variable there: then a long one is walked once.
+        if (op->op1_type != OPERAND_CV) return false;
         Next last = op;
         while (last[1].opcode == VORN_CONCAT && vm_takes_result(last + 1, last) && !(last[1].op2_type & OPERAND_TMPVAR))
             ++last;
-        return op->op1_type == OPERAND_CV && ThenAssign::fits(last) && last[1].op1 == op->op1;
+        return ThenAssign::fits(last) && last[1].op1 == op->op1;
     }
     // The parts go to the end of the variable's string, which needs no copy then. Null, with nothing done: somebody
     // else holds the string, or script code may run, which must find the variable as it was.
