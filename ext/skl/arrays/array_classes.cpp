@@ -263,11 +263,7 @@ void fn_seek(vorn_execute_data* frame, vval*) {
     skl_array_record* self;
     int64_t position;
     if (!read_args(frame, this_record(self), position)) return;
-    if (position >= 0) {
-        skl_array_reset_position(*self);
-        for (int64_t step = 0; step < position && skl_array_current(*self); ++step) skl_array_advance(*self);
-        if (skl_array_current(*self)) return;
-    }
+    if (position >= 0 && skl_array_seek(*self, position)) return;
     vorn_throw_exception_ex(skl_ce_OutOfBoundsException, 0, "Seek position %ld is out of range", position);
 }
 

@@ -81,6 +81,7 @@ vorn_hash_bucket* skl_array_current(skl_array_record& self); // null at the end
 void skl_array_current_key(skl_array_record& self, vval* key);
 void skl_array_advance(skl_array_record& self);
 void skl_array_reset_position(skl_array_record& self);
+bool skl_array_seek(skl_array_record& self, int64_t place); // counted from 0; false, at the end, when there is no such
 void skl_array_forget_position(skl_array_record& self);
 int64_t skl_array_count_elements(skl_array_record& self);
 vorn_iterator* skl_array_make_iterator(vorn_class_entry* ce, vval* object, int by_reference);

@@ -94,6 +94,16 @@ void skl_array_reset_position(skl_array_record& self) {
     iterator.position = skl_array_skip_hidden(self, iterator.table, 0);
 }
 
+bool skl_array_seek(skl_array_record& self, int64_t place) {
+    skl_array_reset_position(self);
+    vorn_hash_iterator& iterator = position_of(self);
+    if (!self.has_object_storage() && vorn_array_count(iterator.table) == iterator.table->used) // nothing to pass over
+        iterator.position = std::min<int64_t>(place, iterator.table->used);
+    else
+        for (int64_t step = 0; step < place && skl_array_current(self); ++step) skl_array_advance(self);
+    return skl_array_current(self);
+}
+
 void skl_array_forget_position(skl_array_record& self) {
     if (self.iterator_position != VORN_INVALID_INDEX)
         vorn_hash_iterator_del(std::exchange(self.iterator_position, VORN_INVALID_INDEX));
