@@ -81,10 +81,18 @@ size_t find_first(vorn_string* text, std::string_view needle, size_t from) {
     return found ? found - text->bytes : not_found;
 }
 
+// The text is put into lower case piece by piece, since a match may lie close by. Neighbouring pieces have all but one
+// byte of the needle's length in common, so that every match lies within a piece.
 size_t find_first_folded(vorn_string* text, std::string_view needle, size_t from) {
-    folded_texts folded(text, needle);
-    size_t found = find_first(folded.haystack, vorn_view(folded.needle), from);
-    folded.release();
+    size_t size = needle.size(), room = std::min(text->len - from, 1000 + 16 * size), found = not_found;
+    vorn_string* folded = vorn_string_alloc(size + room); // the needle, and behind it a piece
+    char* piece = kiv_copy_lower(folded->bytes, needle);
+    for (; found == not_found && text->len - from >= size; from += room - size + 1) {
+        room = std::min(room, text->len - from);
+        const char* end = kiv_copy_lower(piece, {text->bytes + from, room});
+        if (const char* at = kiv_find(piece, end, {folded->bytes, size})) found = from + (at - piece);
+    }
+    vorn_string_free(folded);
     return found;
 }
 

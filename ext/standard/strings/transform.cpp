@@ -272,6 +272,10 @@ vorn_string* kiv_string_toupper(vorn_string* text) { return map_case<to_upper>(t
 vorn_string* kiv_string_tolower(vorn_string* text) { return map_case<to_lower>(text); }
 }
 
+char* kiv_copy_lower(char* to, std::string_view text) {
+    return std::transform(text.begin(), text.end(), to, to_lower{});
+}
+
 extern const vorn_function_entry kiv_functions_string_transform[] = {
     function<"bin2hex($data)">(fn_of_string<encode_hex>),
     function<"hex2bin($data)">(fn_hex2bin),

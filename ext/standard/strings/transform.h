@@ -21,6 +21,8 @@ vorn_string* kiv_string_toupper(vorn_string* text);
 vorn_string* kiv_string_tolower(vorn_string* text);
 }
 
+char* kiv_copy_lower(char* to, std::string_view text); // returns the end of the copy
+
 // Set of bytes.
 struct kiv_byte_set {
     bool member[256]{};
