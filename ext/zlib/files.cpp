@@ -147,9 +147,7 @@ void pass_through(kiv_stream* stream, vval* return_value) {
 
 void return_lines(kiv_stream* stream, vval* return_value) {
     array_init(return_value);
-    char line[8192];
-    for (size_t length; _kiv_stream_get_line(stream, line, sizeof line, &length);)
-        add_next_index_stringl(return_value, line, length);
+    while (vorn_string* line = kiv_stream_read_line(stream, SIZE_MAX)) add_next_index_str(return_value, line);
 }
 
 template <auto read> void fn_read_file(vorn_execute_data* frame, vval* return_value) {
