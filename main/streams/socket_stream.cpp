@@ -133,6 +133,10 @@ int socket_type_of(const kiv_stream* stream) {
     return has_datagrams ? SOCK_DGRAM : SOCK_STREAM;
 }
 
+// How much one datagram holds: over UDP by its format, between processes by the system's usual buffer. A stream that
+// reads and writes in pieces of this size keeps each one whole, and none is too long to be sent.
+size_t largest_datagram(bool is_unix) { return is_unix ? 212960 : 65507; }
+
 struct unix_address {
     sockaddr_un path{.sun_family = AF_UNIX};
     socklen_t length;
@@ -322,8 +326,11 @@ kiv_stream* kiv_stream_generic_socket_factory(const char* protocol, size_t proto
                                                                               {"unix", &kiv_stream_unix_socket_ops},
                                                                               {"udg", &kiv_stream_udg_socket_ops}};
     for (auto [name, ops] : kinds)
-        if (name == string_view{protocol, protocol_length})
-            return kiv_socket_stream_create(ops, sizeof(kiv_netstream_data), persistent_id);
+        if (name == string_view{protocol, protocol_length}) {
+            kiv_stream* stream = kiv_socket_stream_create(ops, sizeof(kiv_netstream_data), persistent_id);
+            if (socket_type_of(stream) == SOCK_DGRAM) stream->chunk_size = largest_datagram(is_unix(stream));
+            return stream;
+        }
     return nullptr;
 }
 
@@ -429,6 +436,11 @@ int kiv_socket_stream_xport_set_option(kiv_stream* stream, int option, int value
 kiv_stream* _kiv_stream_sock_open_from_socket(int socket, const char* persistent_id) {
     kiv_stream* stream = stream_over(socket, &kiv_stream_generic_socket_ops, sizeof(kiv_netstream_data), persistent_id);
     stream->flags |= STREAM_FLAG_AVOID_BLOCKING;
+    int type = SOCK_STREAM, domain = AF_UNIX;
+    socklen_t length = sizeof type;
+    getsockopt(socket, SOL_SOCKET, SO_TYPE, &type, &length);
+    getsockopt(socket, SOL_SOCKET, SO_DOMAIN, &domain, &length);
+    if (type != SOCK_STREAM) stream->chunk_size = largest_datagram(domain == AF_UNIX);
     return stream;
 }
 
