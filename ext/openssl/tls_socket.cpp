@@ -390,6 +390,7 @@ bool is_alive(kiv_stream* stream, int seconds) {
     if (data->plain.socket < 0) return false;
     if (data->plain.owed) return true; // as without TLS
     if (decrypted(data)) return true;
+    if (data->is_active && stream->eof) return false; // the peer has said goodbye, and may leave the socket open
     timeval wait{seconds, 0};
     if (seconds == -1)
         wait =
