@@ -69,6 +69,7 @@ struct kiv_tls_socket_data {
     bool owes_handshake; // that hasn't succeeded yet, and no byte may pass in the clear
     bool is_active;
     bool awaits_goodbye; // TLS was switched off, and the peer may still send some last records
+    bool is_for_tls;     // the script has asked for TLS by itself, whether it got it or not
     char* url_name;      // the host that the stream leads to, or null; allocated like the record
 };
 

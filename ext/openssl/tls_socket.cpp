@@ -187,7 +187,10 @@ int switch_off(kiv_stream* stream) {
 }
 
 int operate_crypto(kiv_stream* stream, const kiv_stream_xport_crypto_param* param) {
-    if (param->operation == XPORT_CRYPTO_OP_SETUP) return kiv_tls_setup(stream, param->method, param->session);
+    if (param->operation == XPORT_CRYPTO_OP_SETUP) {
+        kiv_tls_data_of(stream)->is_for_tls = true;
+        return kiv_tls_setup(stream, param->method, param->session);
+    }
     return param->activate ? kiv_tls_handshake(stream) : switch_off(stream);
 }
 
@@ -405,10 +408,11 @@ bool is_alive(kiv_stream* stream, int seconds) {
 }
 
 // A connection that was kept must not stand in for one with other checks of its peer, or for another client. Where the
-// script switches TLS on by itself, it learns that this was done before. And only who has begun a record or a handshake
-// can end it.
+// script switches TLS on by itself, it learns that this was done before; but it doesn't learn that this has failed, and
+// would go on in the clear. And only who has begun a record or a handshake can end it.
 bool suits(const kiv_tls_socket_data* data, kiv_stream_context* context) {
     if (data->owes_handshake || (data->tls && !data->tls->begun.bytes.empty())) return false;
+    if (data->is_for_tls && !data->is_active) return false;
     return !data->enable_on_connect ||
            (data->is_active && data->tls->terms && data->tls->terms == kiv_tls_terms(context));
 }
