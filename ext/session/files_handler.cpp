@@ -79,11 +79,20 @@ bool has_trusted_owner(int descriptor) {
            (st.st_uid == 0 || st.st_uid == getuid() || st.st_uid == geteuid() || getuid() == 0);
 }
 
-// Waits for the lock. False when the file has been deleted meanwhile: the session that was in it is over.
+// The mode of a deleted file whose session goes on with a new id. Requests that waited for the file read it all the
+// same, as if they had come first.
+constexpr mode_t left_to_waiters = S_ISVTX;
+
+// Any other deleted file belonged to a session that has ended.
+bool is_over(int descriptor) {
+    struct stat st;
+    return fstat(descriptor, &st) == 0 && !st.st_nlink && (st.st_mode & 07777) != left_to_waiters;
+}
+
+// Waits for the lock. False when the session in the file has ended meanwhile.
 bool lock_existing(int descriptor) {
     vorn_uninterrupted([=] { return flock(descriptor, LOCK_EX); });
-    struct stat st;
-    return fstat(descriptor, &st) != 0 || st.st_nlink > 0;
+    return !is_over(descriptor);
 }
 
 // Opens and locks the id's file. False after a warning, when the data may be gone.
@@ -237,11 +246,23 @@ int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int6
     return FAILURE;
 }
 
+// When the session goes on with a new id, other requests of its visitor still bring the old one. In strict mode an
+// empty file keeps that valid: else each of them would get an id of its own, whose cookie takes the new one's place.
+// Those that wait for the old file may read it, unless a variable was removed from the session: a token that counts
+// once, or all of them at a log-out. New variables come last, so all are there when the first ones have the same names.
+// An empty session has nothing to read, and what the others put into the next one is kept.
 int destroy_file(void** handler_data, vorn_string* id) {
+    const kiv_session_globals& g = ks_globals;
     ks_files_data* data = data_of(handler_data);
     path_buffer path;
     if (!ks_files_path(data, id, path)) return FAILURE;
-    const bool is_gone = unlink(path) == 0 || access(path, F_OK) != 0;
+    const bool is_open = data->has_open(id), goes_on = g.id_changes && is_open && !is_over(data->descriptor);
+    const bool is_removed = unlink(path) == 0, is_gone = is_removed || access(path, F_OK) != 0;
+    if (goes_on && is_removed && g.use_strict_mode) mknod(path, S_IFREG | static_cast<mode_t>(data->mode), 0);
+    if (is_open && is_gone) {
+        const bool is_whole = g.read_names.count && ks_names_of_first(g.read_names.count) == g.read_names;
+        fchmod(data->descriptor, goes_on && is_whole ? left_to_waiters : 0600);
+    }
     data->close_file();
     if (data->knows(path)) _efree(std::exchange(data->known_path, nullptr));
     return is_gone ? SUCCESS : FAILURE;

@@ -100,7 +100,9 @@ vorn_string* create_by_handler() { return ks_globals.handler->create_sid(&ks_glo
 bool leave_old_id(bool deletes) {
     int result;
     if (deletes) {
+        ks_globals.id_changes = true;
         result = ks_call_for_id(&ks_module::destroy);
+        ks_globals.id_changes = false;
     } else {
         bool is_over;
         vorn_string* text = ks_encode_to_store(&is_over);

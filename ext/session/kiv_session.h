@@ -50,6 +50,13 @@ enum ks_user_callable : int {
     KS_USER_CALLABLE_COUNT,
 };
 
+// The first variables of a session: their number, and a hash over their names in turn.
+struct ks_first_names {
+    uint64_t hash;
+    uint32_t count;
+    bool operator==(const ks_first_names&) const = default;
+};
+
 // Fields without a comment hold the directive of their name.
 struct kiv_session_globals {
     char* save_path;
@@ -100,6 +107,8 @@ struct kiv_session_globals {
     const ks_module* data_owner; // who made handler_data: under "user" that is the previous handler
     bool may_be_written;         // the stored text was read to its end, and no handler has been left by a long jump
     bool save_path_is_confined;  // the save path was set under open_basedir, which is asked again at every open
+    bool id_changes;             // the handler destroys what has the old id, and the session goes on with a new one
+    ks_first_names read_names;   // of the variables that were there when the session was read
 };
 
 extern "C" {

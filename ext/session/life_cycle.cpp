@@ -24,7 +24,7 @@ bool find_handler_and_serializer() {
 
 void reset_request_flags() {
     g.status = KIV_SESSION_NONE;
-    g.in_handler_call = g.handler_switch_allowed = false;
+    g.in_handler_call = g.handler_switch_allowed = g.id_changes = false;
     g.sid_constant_wanted = true;
 }
 
@@ -265,6 +265,7 @@ int ks_open_and_read() {
         else if (!ks_decode_own_text(text)) ks_close_without_write();
         vorn_string_release(text);
     }
+    g.read_names = ks_names_of_first(UINT32_MAX);
     g.may_be_written = true;
     return SUCCESS;
 }

@@ -203,6 +203,19 @@ void ks_reset_session_array() {
     ks_bind_session_array(vorn_empty_array_value());
 }
 
+ks_first_names ks_names_of_first(uint32_t most) {
+    ks_first_names names{};
+    const vval* variables = ks_session_variables();
+    if (!variables) return names;
+    for (vorn_hash_bucket& variable : vorn_each(variables->arr)) {
+        if (names.count == most) break;
+        if (vval_follow(&variable.val)->is_undef()) continue;
+        names.hash = (names.hash + variable.h) * kiv_secret_factor;
+        ++names.count;
+    }
+    return names;
+}
+
 vorn_string* ks_encode_vars() {
     if (!ks_session_variables()) {
         kiv_warn("Cannot encode non-existent session");

@@ -43,6 +43,7 @@ void ks_bind_session_array(vval array);
 // Takes _SESSION away from the script and from the session.
 void ks_drop_session_array();
 void ks_reset_session_array();
+ks_first_names ks_names_of_first(uint32_t most); // there may be fewer
 // The caller owns the text, which is empty when there is nothing to store. Null when the variables can't be written,
 // after a warning or with an exception pending: what is stored must stay then.
 vorn_string* ks_encode_vars();

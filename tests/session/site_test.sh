@@ -99,27 +99,40 @@ kill -9 "$(cat holder)"
 wait $waiting
 expect 0 2001 cat counted
 
-# The session is collected nowhere while a request has it, and a request that waited for it finds it ended. In strict
-# mode, that doesn't make the id valid again.
+# One request has the session, which is collected nowhere meanwhile, and two that wait for it change its id once more. The
+# table tells what the first one does, whom the others find then, and the size of what strict mode leaves under the old
+# id: nothing when the session has ended, and else an empty file, which spares its visitor a new id.
 both() { curl -s --max-time 60 -b KIVSESSID=both "$site/account.kiv?do=$1"; }
 is_locked() { ! flock -n store/sess_both true; }
-for mode in '' '&strict'; do
-    echo -n 'name|s:4:"anna";' >store/sess_both
-    both "logout&when=$work/now" >/dev/null &
-    leaving=$!
+two_wait() { (($(grep -c -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks) == 2)); }
+meet() {
+    local requests text='token|i:1;name|s:4:"anna";'
+    echo -n "$text" >store/sess_both
+    both "$1&when=$work/now" >/dev/null &
+    requests=$!
     until_true is_locked
     touch -d '1 hour ago' store/sess_both
     curl -s "$site/account.kiv?do=look&collect" >/dev/null
-    expect 0 'name|s:4:"anna";' cat store/sess_both
-    both "look$mode" >looked &
-    waiting=$!
-    until_true grep -q -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks
+    expect 0 "$text" cat store/sess_both
+    both "change$2" >found1 &
+    requests+=" $!"
+    both "change$2" >found2 &
+    requests+=" $!"
+    until_true two_wait
     touch now
-    wait $leaving $waiting
-    expect 0 nobody cat looked
+    wait $requests
     rm now
-done
-expect 1 "" test -e store/sess_both
+    echo "$(cat found1) $(cat found2) $(stat -c %s store/sess_both 2>/dev/null)"
+}
+while read -r first found left; do
+    for way in '' '&handler'; do expect 0 "$found $found " meet "$first$way" "$way"; done
+    expect 0 "$found $found $left" meet "$first&strict" '&strict'
+done <<'END'
+logout          nobody
+empty           nobody 0
+order           nobody 0
+login&name=bert anna   0
+END
 
 # A session that can't be read waits for a release that can, but only until it is old enough to be collected.
 echo -n 'cart|O:5:"Moved":0:{}' >store/sess_both
