@@ -46,7 +46,7 @@ vorn_string* given_headers(const kiv_context_options& options) {
 
 bool is_withheld(const kiv_http_request& request, string_view line) {
     auto is = [line = without_indent(line)](string_view name) { return vorn_starts_with_ci(line, name); };
-    return (request.is_redirected && (is("content-length:") || is("content-type:"))) ||
+    return (request.became_get && (is("content-") || is("transfer-encoding:"))) ||
            (request.left_origin && (is("host:") || is("authorization:") || is("cookie:"))) ||
            (request.is_tunnelled && is("proxy-authorization:"));
 }
@@ -81,10 +81,7 @@ void append_host(smart_str* text, const kiv_http_request& request) {
 string_view path_of(const kiv_url* url) { return url->path && url->path->len ? vorn_view(url->path) : "/"; }
 
 void append_request_line(smart_str* text, const kiv_http_request& request) {
-    string_view method = "GET";
-    if (const vorn_string* given = request.options.text("method"))
-        if (!request.is_redirected || vorn_view(given) == "HEAD") method = vorn_view(given);
-    append(text, method, ' ');
+    append(text, request.method(), ' ');
 
     // Parsing has put "_" in the place of control characters, and the whole URL gets the same.
     if (request.needs_full_url || request.options.is_on("request_fulluri")) {
@@ -151,7 +148,7 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request) {
     if (lacks("connection:")) append(&text, "Connection: close\r\n");
     if (lacks("user-agent:")) append_user_agent(&text, request.options);
 
-    const vorn_string* content = request.is_redirected ? nullptr : request.options.text("content");
+    const vorn_string* content = request.became_get ? nullptr : request.options.text("content");
     if (content && lacks("content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
     if (own->len) append(&text, own, "\r\n");
     const bool assumes_type = content && lacks("content-type:");
@@ -159,7 +156,7 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request) {
     append(&text, "\r\n");
     if (content) append(&text, content);
     vorn_string_release(own);
-    if (assumes_type)
+    if (assumes_type && !request.is_redirected)
         kiv_error_docref0(nullptr, E_NOTICE, "Content-type not specified assuming application/x-www-form-urlencoded");
     return smart_str_extract(&text);
 }

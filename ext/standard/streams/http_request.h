@@ -14,6 +14,13 @@ struct kiv_http_request {
     bool needs_full_url; // since only the proxy speaks its scheme
     bool is_redirected;
     bool left_origin; // it was redirected to another scheme, host or port than the script named
+    bool became_get;  // by a redirection, which leaves the script's method and content behind
+
+    bool has_method(std::string_view name) const { return vorn_equals_ci(method(), name); }
+    std::string_view method() const {
+        const vorn_string* given = became_get ? nullptr : options.text("method");
+        return given ? vorn_view(given) : "GET";
+    }
 };
 
 // These return a string that is the caller's. Making the request calls the context's notifier and may raise a notice.

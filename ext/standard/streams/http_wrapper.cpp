@@ -30,6 +30,7 @@ struct http_open {
     kiv_stream_context* context;
     int64_t budget = DEFAULT_MAX_REDIRECTS; // how many requests may still be made
     size_t head_room = MAX_ANSWER_HEAD;     // for the heads of all answers together
+    bool became_get = false;                // by a redirection, and so it stays
     kiv_url* origin;                        // the URL that the script named
     vval lines;                             // of all answers; undefined until a request has been sent
 
@@ -221,16 +222,20 @@ bool is_final(const http_open* open, const http_answer& answer) {
            (takes_any && open->budget <= 1);
 }
 
-bool has_body(const http_open* open, const http_answer& answer) {
-    const vorn_string* method = open->http_options().text("method");
-    return answer.code != 204 && answer.code != 304 && !(method && vorn_view(method) == "HEAD");
+// Web applications answer a change by a 302 or 303 to the page that shows its result, and an interface may name what it
+// has made in a 201. The other redirections repeat the request elsewhere, but a POST becomes a GET after a 301, too, as
+// in browsers.
+bool makes_get(const http_answer& answer, const kiv_http_request& request) {
+    const int code = answer.code;
+    if (code == 301) return request.has_method("POST");
+    return code != 300 && code != 307 && code != 308 && !request.has_method("HEAD");
 }
 
-void hand_over(const http_open* open, kiv_stream* stream, const http_answer& answer) {
+void hand_over(const http_open* open, const kiv_http_request& request, kiv_stream* stream, const http_answer& answer) {
     kiv_announce_transfer(open->context, answer.size.value_or(0));
     stream->position = 0;
     kiv_strlcpy(stream->mode, open->mode, sizeof stream->mode);
-    if (!has_body(open, answer)) kiv_expect_body(stream, 0);
+    if (answer.code == 204 || answer.code == 304 || request.has_method("HEAD")) kiv_expect_body(stream, 0);
     else if (answer.is_chunked) kiv_dechunk_answer(stream);
     else if (!answer.has_transfer_encoding) kiv_expect_body(stream, answer.size);
 }
@@ -249,7 +254,8 @@ kiv_stream* kiv_http_open_request(http_open* open, const vorn_string* url_text, 
                              .url = url,
                              .options = open->http_options(),
                              .uses_tls = has_scheme("https"),
-                             .is_redirected = url != open->origin};
+                             .is_redirected = url != open->origin,
+                             .became_get = open->became_get};
     vorn_string* proxy = open->connection_options().text("proxy");
     if (request.uses_tls || has_scheme("http")) {
         if (std::strpbrk(open->mode, "awx+")) return open->fail("HTTP wrapper does not support writeable connections");
@@ -278,16 +284,19 @@ kiv_stream* kiv_http_open_request(http_open* open, const vorn_string* url_text, 
     if (!failure && is_final(open, answer)) {
         stream->chunk_size = chunk_size;
         stream->flags |= line_end_flags;
-        hand_over(open, stream, answer);
+        hand_over(open, request, stream, answer);
     } else {
         if (failure) {
             open->fail(failure);
         } else if (!answer.location) {
             open->fail("HTTP request failed! %s", answer.status_line);
         } else {
+            open->became_get |= makes_get(answer, request);
             kiv_notify(open->context, STREAM_NOTIFY_REDIRECTED, answer.location->bytes);
-            *next = kiv_http_redirection_target(request, vorn_view(answer.location));
-            kiv_replace_controlchars_ex((*next)->bytes, (*next)->len);
+            if (!executor_globals.exception) { // a notifier can stop what it doesn't want to be sent there
+                *next = kiv_http_redirection_target(request, vorn_view(answer.location));
+                kiv_replace_controlchars_ex((*next)->bytes, (*next)->len);
+            }
         }
         kiv_stream_close(std::exchange(stream, nullptr));
     }
