@@ -26,13 +26,6 @@ string_view without_indent(string_view line) {
     return line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
 }
 
-vorn_string* trimmed(smart_str* text) {
-    vorn_string* whole = smart_str_extract(text);
-    vorn_string* result = kiv_trim(whole, nullptr, 0, KIV_TRIM_BOTH);
-    vorn_string_release(whole);
-    return result;
-}
-
 // The option "header" as one text without white space at its ends.
 vorn_string* given_headers(const kiv_context_options& options) {
     smart_str text{};
@@ -41,7 +34,10 @@ vorn_string* given_headers(const kiv_context_options& options) {
     if (option && option->is_array())
         for (vorn_hash_bucket& bucket : vorn_each(option->arr))
             if (const vval* line = vval_deref(&bucket.val); line->is_string()) append(&text, line->str, "\r\n");
-    return trimmed(&text);
+    vorn_string* whole = smart_str_extract(&text);
+    vorn_string* trimmed = kiv_trim(whole, nullptr, 0, KIV_TRIM_BOTH);
+    vorn_string_release(whole);
+    return trimmed;
 }
 
 bool is_withheld(const kiv_http_request& request, string_view line) {
@@ -51,19 +47,22 @@ bool is_withheld(const kiv_http_request& request, string_view line) {
            (request.is_tunnelled && is("proxy-authorization:"));
 }
 
-// The script's own header lines that go with this request.
+// The script's own header lines that go with this request. Each has its line end, whatever the script has put there,
+// and an empty one, which would end the head, is left out.
 vorn_string* own_headers(const kiv_http_request& request) {
     vorn_string* given = given_headers(request.options);
     smart_str kept{};
     bool withheld = false;
     for (string_view rest = vorn_view(given); !rest.empty();) {
-        const string_view line = take_through(&rest, '\n');
+        string_view line = take_through(&rest, '\n');
+        line = line.substr(0, line.find_last_not_of(" \t\r\n") + 1);
+        if (line.empty()) continue;
         const bool continues = line[0] == ' ' || line[0] == '\t';
         withheld = (withheld && continues) || is_withheld(request, line);
-        if (!withheld) append(&kept, line);
+        if (!withheld) append(&kept, line, "\r\n");
     }
     vorn_string_release(given);
-    return trimmed(&kept);
+    return smart_str_extract(&kept);
 }
 
 bool kiv_http_header_present(const vorn_string* headers, string_view name) {
@@ -150,7 +149,7 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request) {
 
     const vorn_string* content = request.became_get ? nullptr : request.options.text("content");
     if (content && lacks("content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
-    if (own->len) append(&text, own, "\r\n");
+    append(&text, own);
     const bool assumes_type = content && lacks("content-type:");
     if (assumes_type) append(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
     append(&text, "\r\n");
