@@ -148,7 +148,10 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request) {
     if (lacks("user-agent:")) append_user_agent(&text, request.options);
 
     const vorn_string* content = request.became_get ? nullptr : request.options.text("content");
-    if (content && lacks("content-length:")) smart_str_append_printf(&text, "Content-Length: %zu\r\n", content->len);
+    // Servers such as nginx refuse these methods when no length tells them that there is no content.
+    const bool tells_length = content || request.has_method("POST") || request.has_method("PUT");
+    if (tells_length && lacks("content-length:") && lacks("transfer-encoding:"))
+        smart_str_append_printf(&text, "Content-Length: %zu\r\n", content ? content->len : 0);
     append(&text, own);
     const bool assumes_type = content && lacks("content-type:");
     if (assumes_type) append(&text, "Content-Type: application/x-www-form-urlencoded\r\n");
