@@ -19,7 +19,7 @@ using std::string_view;
 namespace {
 
 constexpr int64_t DEFAULT_MAX_REDIRECTS = 20;
-constexpr size_t STATUS_LINE_SIZE = 128, HEADER_LINE_SIZE = 1024;
+constexpr size_t STATUS_LINE_SIZE = 128, HEADER_LINE_SIZE = 16 * 1024;
 constexpr uint32_t LINE_END_FLAGS = STREAM_FLAG_DETECT_EOL | STREAM_FLAG_EOL_MAC;
 
 // One open, with all the requests that redirections make of it.
@@ -30,6 +30,7 @@ struct http_open {
     kiv_stream_context* context;
     int64_t budget = DEFAULT_MAX_REDIRECTS; // how many requests may still be made
     size_t head_room = MAX_ANSWER_HEAD;     // for the heads of all answers together
+    char* line;                             // room for a line of a head; too large for the stack of nested opens
     bool became_get = false;                // by a redirection, and so it stays
     kiv_url* origin;                        // the URL that the script named
     vval lines;                             // of all answers; undefined until a request has been sent
@@ -60,17 +61,17 @@ struct http_answer {
 struct head_reader {
     kiv_stream* stream;
     size_t* room;
-    bool failed; // the head is endless, ends inside a line, or didn't come in time
-    bool is_cut; // the last line was longer than the buffer, and its rest has been dropped
-    char buffer[HEADER_LINE_SIZE];
+    char* buffer; // of HEADER_LINE_SIZE bytes
+    bool failed;  // the head is endless, ends inside a line, or didn't come in time
+    bool is_cut;  // the last line was longer than the buffer, and its rest has been dropped
 
     // The next line with its end, or nothing when there is none. A NUL follows it.
     string_view next() {
-        const string_view line = piece(buffer);
+        const string_view line = piece(buffer, HEADER_LINE_SIZE);
         is_cut = false;
-        char dropped[HEADER_LINE_SIZE];
+        char dropped[1024];
         for (string_view last = line; !last.empty() && !last.ends_with('\n');) {
-            last = piece(dropped);
+            last = piece(dropped, sizeof dropped);
             is_cut = true;
             failed |= last.empty();
         }
@@ -84,9 +85,9 @@ struct head_reader {
     }
 
 private:
-    string_view piece(char (&to)[HEADER_LINE_SIZE]) {
+    string_view piece(char* to, size_t size) {
         size_t length;
-        if (*room && _kiv_stream_get_line(stream, to, sizeof to, &length)) {
+        if (*room && _kiv_stream_get_line(stream, to, size, &length)) {
             *room -= std::min(*room, length);
             return {to, length};
         }
@@ -162,7 +163,7 @@ void take_header(http_open* open, string_view line, http_answer* answer) {
 const char* read_head(http_open* open, kiv_stream* stream, http_answer* answer) {
     if (open->lines.is_undef()) array_init(&open->lines);
     if (_kiv_stream_eof(stream)) return "HTTP request failed, unexpected end of socket!";
-    head_reader reader{stream, &open->head_room};
+    head_reader reader{stream, &open->head_room, open->line};
     if (!read_status(open, &reader, answer)) return "HTTP request failed!";
     for (string_view line; !(line = reader.next_header()).empty();) {
         if (reader.is_cut) continue;
@@ -183,7 +184,7 @@ bool send_text(kiv_stream* stream, vorn_string* text) {
 // Whatever the proxy answers, the handshake shows whether the tunnel leads to the host.
 bool open_tunnel(http_open* open, const kiv_http_request& request, kiv_stream* stream) {
     if (!send_text(stream, kiv_http_tunnel_request_text(request))) return false;
-    head_reader reader{stream, &open->head_room};
+    head_reader reader{stream, &open->head_room, open->line};
     while (*reader.next_header().data()) {
     }
     return !reader.failed && kiv_start_tls(stream, vorn_view(request.url->host));
@@ -346,14 +347,19 @@ kiv_stream_wrapper kiv_stream_http_wrapper = {&http_wops, nullptr, 1};
 kiv_stream* kiv_http_wrapper_open(kiv_stream_wrapper* wrapper, const char* path, const char* mode, int options,
                                   vorn_string**, kiv_stream_context* context) {
     vorn_string *url_text = vorn_string_init(string_view{path}), *next = nullptr;
-    http_open open{
-        .wrapper = wrapper, .mode = mode, .options = options, .context = context, .origin = parse_with_host(url_text)};
+    http_open open{.wrapper = wrapper,
+                   .mode = mode,
+                   .options = options,
+                   .context = context,
+                   .line = emalloc_array<char>(HEADER_LINE_SIZE),
+                   .origin = parse_with_host(url_text)};
     kiv_stream* stream = open.origin ? kiv_http_open_request(&open, url_text, open.origin, &next) : nullptr;
     while (next) {
         vorn_string_release(std::exchange(url_text, std::exchange(next, nullptr)));
         stream = follow(&open, url_text, &next);
     }
     vorn_string_release(url_text);
+    _efree(open.line);
     if (open.origin) kiv_url_free(open.origin);
 
     if (open.lines.is_undef()) return stream;
