@@ -125,8 +125,18 @@ void kiv_ftp_control::close() {
     if (url) kiv_url_free(std::exchange(url, nullptr));
 }
 
+kiv_url* kiv_ftp_url_parse(const char* text) {
+    kiv_url* url = kiv_url_parse(text);
+    if (!url || !url->scheme || !url->host || !url->path) return url;
+    const string_view whole{text};
+    vorn_string* path = vorn_string_init(whole.substr(whole.find('/', whole.find("//") + 2)));
+    kiv_replace_controlchars_ex(path->bytes, path->len);
+    vorn_string_release(std::exchange(url->path, path));
+    return url;
+}
+
 bool kiv_ftp_connect(kiv_ftp_control* control, const char* url) {
-    control->url = kiv_url_parse(url);
+    control->url = kiv_ftp_url_parse(url);
     if (start_session(control)) return true;
     control->close();
     return false;

@@ -34,6 +34,9 @@ struct kiv_ftp_control {
     void close();
 };
 
+// FTP has no queries, so "?" and "#" belong to the path. Otherwise like kiv_url_parse.
+kiv_url* kiv_ftp_url_parse(const char* text);
+
 // Connects and logs in. A URL without a path fails. The control record is to be closed only after a success.
 bool kiv_ftp_connect(kiv_ftp_control* control, const char* url);
 

@@ -259,7 +259,7 @@ bool are_on_one_server(const kiv_url* a, const kiv_url* b) {
 
 int kiv_ftp_rename(kiv_stream_wrapper* wrapper, const char* from_text, const char* to_text, int options,
                    kiv_stream_context* context) {
-    kiv_url *from = kiv_url_parse(from_text), *to = kiv_url_parse(to_text);
+    kiv_url *from = kiv_ftp_url_parse(from_text), *to = kiv_ftp_url_parse(to_text);
     auto steps = [=](kiv_ftp_control* control) {
         control->ask("RNFR", control->path());
         return control->wants_more() && control->does("RNTO", to->path->bytes);
