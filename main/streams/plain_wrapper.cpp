@@ -167,7 +167,14 @@ int plain_mkdir(kiv_stream_wrapper*, const char* path, int mode, int options, ki
         size_t end = std::min(std::string_view(whole, length).find('/', known + 1), length);
         char behind = std::exchange(whole[end], 0);
         // Each is checked, since the folders above it may be others by now.
-        if (kiv_mkdir(whole, rights) != 0) return 0;
+        const char* folder = whole;
+        char room[KIV_MAXPATHLEN];
+        if (!kiv_confine(&folder, room)) return 0;
+        // Another process may make the same folders. Only the last one is the caller's alone.
+        if (mkdir(folder, rights) != 0 && (end == length || errno != EEXIST)) {
+            kiv_warn("%s", std::strerror(errno));
+            return 0;
+        }
         whole[end] = behind;
         known = end;
     }
