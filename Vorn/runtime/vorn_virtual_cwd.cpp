@@ -62,7 +62,10 @@ realpath_cache_bucket* find_longest(const char* path, size_t length, time_t now)
     uint64_t key = hash_start;
     for (size_t i = 0; i < length; ++i) {
         if (path[i] == '/')
-            if (realpath_cache_bucket* entry = find(key, path, i, now)) longest = entry;
+            if (realpath_cache_bucket* entry = find(key, path, i, now)) {
+                if (entry->is_dir) longest = entry;
+                else realpath_cache_del(path, i); // another process may have put a folder in the file's place
+            }
         key = hash_byte(key, path[i]);
     }
     return longest;

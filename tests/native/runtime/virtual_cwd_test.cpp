@@ -173,6 +173,16 @@ TEST_F(VirtualCwd, CacheKeepsWhatExists) {
     EXPECT_EQ(in_root("broken", VCWD_REALPATH), missing);
 }
 
+TEST_F(VirtualCwd, FolderInAFilesPlace) {
+    in_root("dir/file", VCWD_REALPATH);
+    int64_t size = realpath_cache_size();
+    EXPECT_EQ(in_root("dir/file/x", VCWD_REALPATH), missing);
+    EXPECT_EQ(realpath_cache_size(), size); // the file is remembered once
+    fs::remove(root + "/dir/file");
+    fs::create_directory(root + "/dir/file");
+    EXPECT_EQ(in_root("dir/file/x", VCWD_FILEPATH), "~/dir/file/x");
+}
+
 TEST_F(VirtualCwd, CacheLimitAndAge) {
     for (int64_t limit : {0, 50}) {
         cwd_globals.cache_size_limit = limit;
