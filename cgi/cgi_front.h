@@ -51,8 +51,8 @@ void cgi_start_user_ini_cache();
 void cgi_stop_user_ini_cache();
 void cgi_activate_settings(const char* script); // null: none is known yet
 // Adds the settings for the file that was opened as the script: the path may have come to mean another one since, or
-// doc_root and user_dir have chosen it.
-void cgi_confirm_settings(const vorn_string* opened_path);
+// doc_root and user_dir have chosen it. False: the settings for the path don't allow that file.
+bool cgi_confirm_settings(const vorn_string* opened_path);
 
 int cgi_front_send_headers(zovu_response_headers* response);
 extern const vorn_function_entry cgi_functions[]; // of the module

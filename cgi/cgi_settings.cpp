@@ -7,6 +7,7 @@
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "cgi_front.h"
+#include "main/kiv_basedir.h"
 
 using std::string_view;
 
@@ -84,12 +85,25 @@ char* plain_folder(string_view path) {
 // The script's path without links, which must not be a way around the sections of where it lies. The cache of resolved
 // paths is of no use here, since a name such as /proc/PID/fd/3 soon stands for another file.
 char real_script[PATH_MAX];
+const char* first_path; // the script's path as the server gave it; doc_root and user_dir choose another one
 
 // Activates the sections of the folders that lead to `path` but not to `first`. Those that lead to both are in effect
 // already, and would now replace what deeper ones have set.
 void activate_remaining_sections(string_view first, string_view path) {
     const auto end = std::ranges::mismatch(first, path).in2;
     kiv_ini_activate_per_dir_config(path.data(), path.size(), static_cast<size_t>(end - path.begin()));
+}
+
+// Activates the sections for the name by which a file is found, and then those for where it really lies. A link that a
+// site's owner has laid must not get the sections of the site that it leads to, and with them the right to read there.
+// So those for its name have to allow it. False: they don't.
+bool activate_sections(const char* name, const char* file) {
+    kiv_ini_activate_per_dir_config(name, std::strlen(name));
+    const bool is_allowed = realpath(file, real_script) && (std::strcmp(name, real_script) == 0 ||
+                                                            kiv_check_open_basedir_ex(real_script, false) == SUCCESS);
+    if (is_allowed) activate_remaining_sections(name, real_script);
+    else *real_script = 0;
+    return is_allowed;
 }
 
 void activate_host_settings() {
@@ -107,25 +121,32 @@ void activate_host_settings() {
 void cgi_start_user_ini_cache() { vorn_hash_init(&user_ini_cache, 8, free_entry, true); }
 void cgi_stop_user_ini_cache() { vorn_hash_destroy(&user_ini_cache); }
 
-void cgi_confirm_settings(const vorn_string* opened_path) {
-    if (kiv_ini_has_per_dir_config() && opened_path) activate_remaining_sections(real_script, vorn_view(opened_path));
+bool cgi_confirm_settings(const vorn_string* opened_path) {
+    if (!kiv_ini_has_per_dir_config() || !opened_path || vorn_view(opened_path) == real_script) return true;
+    const char* path = zovu_globals.request_info.path_translated;
+    if (path == first_path) {
+        activate_remaining_sections(real_script, vorn_view(opened_path));
+        return true;
+    }
+    char name[KIV_MAXPATHLEN];
+    if (!expand_filepath_with_mode(path, name, nullptr, 0, VCWD_EXPAND)) return false;
+    // A relative open_basedir means the folder in which the page is about to run.
+    if (!(zovu_globals.options & ZOVU_OPTION_NO_CHDIR)) virtual_chdir_file(name, kiv_change_folder);
+    const bool is_allowed = activate_sections(name, opened_path->bytes);
+    if (kiv_has_open_basedir()) cwd_globals.cache_size_limit = 0; // what it remembers may be a link by now
+    return is_allowed;
 }
 
 void cgi_activate_settings(const char* script) {
     *real_script = 0;
+    first_path = script;
     if (kiv_ini_has_per_host_config()) activate_host_settings();
     if (!script) return;
     const bool has_user_ini = core_globals.user_ini_filename && *core_globals.user_ini_filename;
     if (!has_user_ini && !kiv_ini_has_per_dir_config()) return;
     const string_view path = script;
     char* folder = plain_folder(path.substr(0, path.rfind('/') + 1)); // empty without a slash
-    kiv_ini_activate_per_dir_config(folder, std::strlen(folder));
-    // A link that a site's owner has laid must not get the sections of the site that it leads to, and with them the
-    // right to read there. So those that hold for the link itself have to allow it.
-    if (kiv_ini_has_per_dir_config() && realpath(script, real_script) &&
-        kiv_check_open_basedir_ex(real_script, false) == SUCCESS)
-        activate_remaining_sections(folder, real_script);
-    else *real_script = 0;
+    if (kiv_ini_has_per_dir_config()) activate_sections(folder, script);
     if (const char* document_root = has_user_ini ? cgi_channel_in_use->find("DOCUMENT_ROOT") : nullptr) {
         char* root = plain_folder(*document_root ? document_root : "/");
         activate_user_ini(folder, root);

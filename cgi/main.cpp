@@ -67,8 +67,8 @@ void refuse_request(void (*print_reason)()) {
 bool open_script(vorn_file_handle* script) {
     errno = 0;
     if (kiv_fopen_primary_script(script) == SUCCESS) {
-        cgi_confirm_settings(script->opened_path);
-        return true;
+        if (cgi_confirm_settings(script->opened_path)) return true;
+        vorn_file_handle_dtor(script);
     }
     if (errno == EACCES) answer(403, "Access denied.\n");
     else answer(404, "No input file specified.\n");

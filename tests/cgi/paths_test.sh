@@ -95,4 +95,12 @@ ln -s own.kiv ann/link.kiv
 printf '[PATH=%s]\nopen_basedir = %s\n' $work/ann $work/ann $work/bob $work/bob >kiv.ini
 expect 255 "$missing" request SCRIPT_FILENAME=$work/ann/page.kiv
 expect 0 "of ann" request SCRIPT_FILENAME=$work/ann/link.kiv
+# ... also where only doc_root or user_dir finds it
+options+=" -d doc_root=$work -d user_dir=$(realpath --relative-to="$(echo ~root)" ann)"
+for folder in /ann /~root; do
+    expect 255 "$missing" request SCRIPT_FILENAME=/none SCRIPT_NAME=$folder/page.kiv
+    expect 0 "*of ann" request SCRIPT_FILENAME=/none SCRIPT_NAME=$folder/link.kiv
+done
+sed -i 's/^open_basedir.*/open_basedir = ./' kiv.ini # where the page is, not where the server is
+expect 255 "$missing" request SCRIPT_FILENAME=/none SCRIPT_NAME=/ann/page.kiv
 finish

@@ -63,7 +63,7 @@ done
 expect 0 "" ls temporary-files
 # Nor does where its script was, when only doc_root tells where the next one is.
 stop_kiv
-printf '[PATH=%s/www]\ndefault_mimetype = by/path\n' "$work" >kiv.ini
+printf '[PATH=%s/www]\ndefault_mimetype = by/path\nopen_basedir = %s/www\n' "$work" "$work" >kiv.ini
 start_kiv -c kiv.ini -d "doc_root=$work/www"
 type_of() {
     perl -MIO::Socket::UNIX -e '%v = (REDIRECT_STATUS => 200, SCRIPT_NAME => "/next.kiv", SCRIPT_FILENAME => shift);
@@ -72,6 +72,12 @@ type_of() {
         print $s pack("C2n2x2nx6", 1, 1, 1, 8, 1), map { pack "C2n2x2a*", 1, $$_[0], 1, length $$_[1], $$_[1] } [4, $v], [4], [5];
         print <$s>' "$1" | tr -d '\0\r' | sed -n 's/^Content-type: //p'
 }
+echo '<?kiv if ($type = @file_get_contents("type")) header("Content-type: $type");' >www/next.kiv
+echo of/site >www/type
+echo of/neighbour >neighbours-type
+expect 0 of/site type_of /none
+ln -sf ../neighbours-type www/type # which the process remembers as a file
+expect 0 by/path type_of /none
 expect 0 by/path type_of "$work/www/next.kiv"
 expect 0 by/path type_of /none
 
