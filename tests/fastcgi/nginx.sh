@@ -38,6 +38,8 @@ kiv_listens() {
     socket=$(awk -v port="$(printf ':%04X$' $kiv_port)" '$2 ~ port && $4 == "0A" { print $10 }' /proc/net/tcp)
     [[ $socket ]] && readlink /proc/$kiv/fd/* 2>/dev/null | grep -qF "socket:[$socket]"
 }
+# Whether a process has ended, also where nobody collects it, as in some containers.
+is_gone() { ! grep -qs '^State:.[^ZX]' "/proc/$1/status"; }
 stop_kiv() {
     [[ ! $kiv ]] || kill "$kiv" 2>/dev/null || true
     [[ ! $kiv ]] || wait "$kiv"

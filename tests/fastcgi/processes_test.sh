@@ -5,7 +5,6 @@ start_nginx
 page() { curl -s --max-time 60 "$site/$1"; }
 noted() { grep -qs "$1" "$2"; }
 has_begun() { noted 'begun\|ended' "$1"; } # on a busy machine it may be through before anyone looks
-is_gone() { ! kill -0 "$1" 2>/dev/null; }
 # same 0|1 TEXT TEXT: whether they are
 same() { expect "$1" "" test "$2" = "$3"; }
 # ends STATUS: the server, by itself

@@ -3,7 +3,6 @@
 start_nginx
 start_kiv
 page() { curl -s --max-time 60 "$site/$1"; }
-is_gone() { ! kill -0 "$1" 2>/dev/null; }
 
 cat >www/state.kiv <<'END'
 <?kiv

@@ -151,6 +151,8 @@ TEST_F(policy_test, expanded_paths) {
 }
 
 TEST_F(policy_test, primary_script) {
+    const passwd* me = getpwuid(geteuid());
+    if (!me) GTEST_SKIP() << "this account has no name";
     vorn_string* (*hook)(const char*, size_t) = std::exchange(
         vorn_resolve_path, [](const char* name, size_t length) { return kiv_resolve_path(name, length, "."); });
     std::string web = root + "/www", user_dir = "../..";
@@ -174,8 +176,6 @@ TEST_F(policy_test, primary_script) {
     EXPECT_EQ(open("/~nobody-knows/index.kiv", ""), "none");
     core_globals.user_dir = user_dir.data();
     EXPECT_EQ(open("/~nobody-knows/index.kiv", root + "/lib/tool.kiv"), "ROOT/lib/tool.kiv");
-    const passwd* me = getpwuid(geteuid());
-    ASSERT_NE(me, nullptr);
     std::string home = std::string("/~") + me->pw_name;
     EXPECT_EQ(open(home.c_str(), root + "/lib/tool.kiv"), "none");
     user_dir = fs::relative(web, me->pw_dir);
