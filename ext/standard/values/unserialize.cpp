@@ -24,12 +24,13 @@ struct place {
     };
     // Bits that neither a position nor an address has.
     static constexpr uint64_t in_unread_text = uint64_t{1} << 63;
-    static constexpr uint64_t is_reference = uint64_t{1} << 62; // to an object that has another number
-    uint64_t without_bits() const { return position & ~(in_unread_text | is_reference); }
+    static constexpr uint64_t is_reference = uint64_t{1} << 62;  // to an object that has another number
+    static constexpr uint64_t in_whole_text = uint64_t{1} << 61; // of the object whose number stands for the position
+    uint64_t without_bits() const { return position & ~(in_unread_text | is_reference | in_whole_text); }
 
     bool needs_class() const { return position & in_unread_text || (!container && !cell); }
     vval* find() const {
-        if (!container) return reinterpret_cast<vval*>(without_bits());
+        if (!container) return position & in_whole_text ? nullptr : reinterpret_cast<vval*>(without_bits());
         vorn_array* table = container->tag() == VVAL_ARRAY ? reinterpret_cast<vorn_array*>(container)
                                                            : reinterpret_cast<vorn_object*>(container)->properties;
         const uint64_t index = without_bits();
@@ -700,12 +701,12 @@ struct reader {
         return pieces.arr;
     }
 
-    void add_text(vorn_array* pieces, const scanner& text, int64_t count) {
+    void add_text(vorn_array* pieces, const scanner& text, int64_t count, place where = {}) {
         vval piece = vorn_string_value(vorn_string_init(reinterpret_cast<const char*>(text.at), text.left()));
         vorn_hash_next_index_insert(pieces, &piece);
         vval number = vorn_long_value(std::max(count, int64_t{0}));
         vorn_hash_next_index_insert(pieces, &number);
-        for (int64_t i = 0; i < count; ++i) note({});
+        for (int64_t i = 0; i < count; ++i) note(where);
     }
 
     // Reads what can hold references, and what is one. The class may have put anything between them.
@@ -743,13 +744,14 @@ struct reader {
     bool leads_to_object(const scanner& text) {
         const size_t number = number_called(text);
         state->last_called = std::max(state->last_called, number);
-        if (!is_sure(number)) return true; // perhaps, and reading it refuses
+        if (!is_sure(number) || is_in_whole_text(number)) return true; // perhaps, and reading it refuses
         return number && is_object(number);
     }
 
     void keep_whole(const scanner& text) {
         vorn_array* pieces = begin_pieces();
-        add_text(pieces, text, count_values(text, nullptr));
+        add_text(pieces, text, count_values(text, nullptr),
+                 {nullptr, {.position = state->unread.number | place::in_whole_text}});
     }
 
     // A string with values of the class packs them in an order that only the class knows.
@@ -809,7 +811,12 @@ struct reader {
         return there.position & place::is_reference ? nullptr : there.find();
     }
 
+    bool is_in_whole_text(size_t number) const {
+        return number && number <= state->place_count && state->places[number - 1].position & place::in_whole_text;
+    }
+
     void note_call(size_t number, bool shares, bool in_string) {
+        if (is_in_whole_text(number)) number = state->places[number - 1].without_bits();
         vval* found = find_called(number);
         if (!found) return;
         if (vval_deref(found)->is_object()) found = vval_deref(found);
