@@ -663,13 +663,29 @@ struct reader {
         return store(where, value);
     }
 
-    // The text is written again, perhaps behind other values than before. So the values in it are read as pieces of
-    // their own, which get new numbers then; the text between them keeps its numbers, and `called` has what these mean.
+    // Keeps the text that a class made which isn't loaded. It is written again, perhaps behind other values than
+    // before, and references go by numbers: each value gets the next one as it is read. Keys get none, nor does "R:".
+    // Which number has the second item of this list?
+    //     a:4:{i:0;O:4:"Item":0:{}                                     the list is 1, an item 2
+    //     i:1;C:5:"Order":37:{a:1:{i:0;s:19:"O:8:"stdClass":0:{}";}}   an order 3, its array 4, the string 5
+    //     i:2;O:4:"Item":0:{}                                          the second item 6 or 7
+    //     i:3;r:6;}                                                    the same one again
+    // Only Order knows. Its string may be a mere note; or Order has packed an object into it, which was given a number,
+    // too, so that the item is 7. Here "r:6;" tells that it is a note: else 6 would be no object outside of the order
+    // (look_for_words). With "r:7;" at the end, the list can't be read until the class is there.
     //
-    // A string in it may hold values that have numbers as well (`packed_count`). From the first object with such a
-    // string on (`first_packing`, and then `last_sure`) a number may mean one value or another. A text that uses such a
-    // number itself (`last_called`) is kept whole, as is one that can't be read. What lies inside of another such text
-    // fails with it: only the outermost is kept whole, or nested ones would take quadratic time.
+    // Now a page puts a value before the order, and all behind it have other numbers. So the order's text is kept in
+    // pieces: its array is a piece that is read like any other value, without its class, and gets new numbers when it
+    // is written. What is text between the pieces keeps its numbers; `called` has the objects that they mean, and
+    // nothing is written when these have others by then.
+    //
+    // In strings that may be packed, numbers may mean one value or another from the first object with such a string on
+    // (`first_packing`, and then `last_sure`: the order's 3); `packed_count` is how far they may be off. A text that
+    // uses such numbers itself (`last_called`) is kept whole, without pieces, as is one that can't be read. What lies
+    // inside of another such text fails with it: only the outermost is kept whole, or nested ones would take quadratic
+    // time.
+    //
+    // tests/values/unread_graphs.kiv notices when a condition is missing here.
     VORN_NOINLINE bool keep_unread(kiv_incomplete_object* object, const scanner& text) {
         const bool is_inner = state->unread.object;
         const size_t number = state->place_count;
@@ -680,11 +696,10 @@ struct reader {
         const bool needed_class = state->needs_class;
         state->first_packing = state->last_called = 0;
         const bool is_read = read_pieces(text) && (!state->first_packing || state->last_called <= state->first_packing);
-        if (!is_read && state->needs_class == needed_class) {
+        if (!is_read) {
             state->place_count = number;
             state->is_too_deep = false;
             state->failed = true; // and nobody has the pieces
-            state->first_packing = 0;
             state->last_sure = std::min(state->last_sure, number);
             object->packed_count = object->deeper_count = 0;
             keep_whole(text);
@@ -785,8 +800,7 @@ struct reader {
                 if (number <= own_number || state->first_packing < own_number)
                     state->last_called = std::max(state->last_called, number);
                 const bool is_inner = number > own_number && is_sure(own_number);
-                if (!is_inner && is_known(number) && number <= own_number)
-                    note_call(number, *token.at == 'R', in_string);
+                if (!is_inner && is_known(number)) note_call(number, *token.at == 'R', in_string);
                 else if (is_whole && (!first_inner || number < first_inner)) first_inner = number;
             }
             if (*token.at != 's' || !may_pack) continue;
