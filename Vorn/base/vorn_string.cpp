@@ -63,6 +63,7 @@ VORN_HOT uint64_t vorn_string_hash_func(vorn_string* string) {
     uint64_t h = hash_start;
     for (; VORN_UNLIKELY(left > 8); left -= 8, bytes += 8) h = hash_word(h, bytes, 8);
     if (VORN_LIKELY(left)) h = hash_word(h, bytes, left);
+    string->gc.type_word &= ~uint32_t{GC_FLAG_UTF8}; // it was true of what the bytes were before
     return string->h = h | hash_mark;
 }
 

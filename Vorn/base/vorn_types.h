@@ -78,6 +78,7 @@ enum : uint32_t {
     GC_FLAG_IMMUTABLE = 0x40,   // never changed, counted or freed through a cell
     GC_FLAG_PERSISTENT = 0x80,  // allocated by the C library
     GC_FLAG_PERMANENT = 0x100,  // strings: interned for the life of the process
+    GC_FLAG_UTF8 = 0x200,       // strings: known to be UTF-8, as long as the string has its hash
     GC_TAG_MASK = 0xF,
     GC_INFO_MASK = 0xFFFFFC00, // the cycle collector's: slot in the root buffer and colour
 };

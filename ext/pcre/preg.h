@@ -18,7 +18,8 @@ struct pcre_matches {
     bool failed = false; // the error code is set
     uint32_t count = 0;  // groups of this match, up to the last that took part in it
 
-    explicit pcre_matches(pcre_cache_entry* entry, std::string_view subject, size_t at = 0);
+    // With is_utf8 the caller vouches for the subject, and that no character lies across the place to begin at.
+    explicit pcre_matches(pcre_cache_entry* entry, std::string_view subject, size_t at = 0, bool is_utf8 = false);
     bool next();
     void close();
 

@@ -1,4 +1,5 @@
 // The walk over the matches in a subject; preg_match and preg_match_all.
+#include "ext/standard/formats/html.h"
 #include "main/kiv.h"
 #include "preg.h"
 
@@ -15,13 +16,13 @@ size_t next_character(std::string_view text, size_t at, bool is_utf8) {
 
 } // namespace
 
-pcre_matches::pcre_matches(pcre_cache_entry* entry, std::string_view subject, size_t at)
+pcre_matches::pcre_matches(pcre_cache_entry* entry, std::string_view subject, size_t at, bool is_utf8)
     : entry(entry), subject(subject), at(at) {
     kiv_pcre_pce_incref(entry);
     pcre_globals.error_code = PREG_NO_ERROR;
     data = kiv_pcre_create_match_data(entry->capture_count, entry->re);
     offsets = pcre2_get_ovector_pointer(data);
-    options = entry->preg_options & PREG_UTF ? 0 : PCRE2_NO_UTF_CHECK;
+    options = entry->preg_options & PREG_UTF && !is_utf8 ? 0 : PCRE2_NO_UTF_CHECK;
 }
 
 void pcre_matches::close() {
@@ -168,21 +169,36 @@ int64_t find_all(pcre_matches& match, vorn_array* found, int64_t order, int64_t 
     return count;
 }
 
-template <bool global> void kiv_pcre_do_match(vorn_execute_data* frame, vval* return_value) {
-    vorn_string *pattern, *subject;
-    vval* matches = nullptr;
-    int64_t flags = 0, offset = 0;
-    if (!read_args(frame, pattern, subject, OPTIONAL, by_ref(matches), flags, offset)) return;
-    pcre_cache_entry* entry = pcre_get_compiled_regex_cache(pattern);
-    if (!entry) return return_value->set_false();
-    kiv_pcre_match_impl(entry, subject->bytes, subject->len, return_value, matches, global, frame->num_args() > 3,
-                        flags, offset);
+// At each call PCRE2 checks that the subject is UTF-8, from the offset to the end, so that a scanner of a long text
+// would take quadratic time. Once the whole text has been checked, its string says so, until somebody writes into it.
+// That may happen after every match, as with a buffer that grows: hence whole texts are checked for a sixteenth of what
+// PCRE2 has read.
+constexpr size_t LONG_TEXT = 1000, SHARE = 16;
+size_t bytes_checked; // by PCRE2, and not yet spent
+
+bool is_utf8(const vorn_string* text) {
+    auto* bytes = reinterpret_cast<const unsigned char*>(text->bytes);
+    int status = SUCCESS;
+    for (size_t at = 0; at < text->len && status == SUCCESS;)
+        if (bytes[at] < 0x80) ++at;
+        else kiv_next_utf8_char(bytes, text->len, &at, &status);
+    return status == SUCCESS;
 }
 
-} // namespace
+bool is_known_utf8(vorn_string* text) {
+    if (text->len < LONG_TEXT || text->is_interned()) return false;
+    if (text->h && text->gc.has(GC_FLAG_UTF8)) return true;
+    if (bytes_checked / SHARE < text->len) return false;
+    bytes_checked -= SHARE * text->len;
+    if (!is_utf8(text)) return false;
+    vorn_string_hash(text);
+    text->gc.type_word |= GC_FLAG_UTF8;
+    return true;
+}
 
-extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject, size_t length, vval* return_value,
-                                    vval* matches, bool global, bool use_flags, int64_t flags, int64_t start_offset) {
+// The string is null where the caller has none.
+void match_text(pcre_cache_entry* entry, vorn_string* string, std::string_view subject, vval* return_value,
+                vval* matches, bool global, bool use_flags, int64_t flags, int64_t start_offset) {
     vval found;
     found.set_empty_array();
     kiv_pcre_pce_incref(entry); // the destructor of an old value may compile others
@@ -196,11 +212,15 @@ extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject
         return return_value->set_null();
     }
     return_value->set_false();
-    auto size = static_cast<int64_t>(length);
+    auto size = static_cast<int64_t>(subject.size());
     if (start_offset < 0) start_offset = std::max<int64_t>(start_offset + size, 0);
     if (start_offset > size) return kiv_pcre_exec_error(PCRE2_ERROR_BADOFFSET);
 
-    pcre_matches match(entry, {subject, length}, static_cast<size_t>(start_offset));
+    auto at = static_cast<size_t>(start_offset);
+    bool reads_utf8 = entry->preg_options & PREG_UTF;
+    bool within_character = at < subject.size() && (subject[at] & 0xC0) == 0x80; // PCRE2 reports that
+    bool is_known = reads_utf8 && string && !within_character && is_known_utf8(string);
+    pcre_matches match(entry, subject, at, is_known);
     int64_t count = 0;
     if (matches) {
         array_init(&found);
@@ -212,7 +232,26 @@ extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject
         }
     }
     match.close();
-    if (!match.failed) return_value->set_long(count);
+    if (match.failed) return;
+    if (reads_utf8 && !is_known) bytes_checked += subject.size() - at;
+    return_value->set_long(count);
+}
+
+template <bool global> void kiv_pcre_do_match(vorn_execute_data* frame, vval* return_value) {
+    vorn_string *pattern, *subject;
+    vval* matches = nullptr;
+    int64_t flags = 0, offset = 0;
+    if (!read_args(frame, pattern, subject, OPTIONAL, by_ref(matches), flags, offset)) return;
+    pcre_cache_entry* entry = pcre_get_compiled_regex_cache(pattern);
+    if (!entry) return return_value->set_false();
+    match_text(entry, subject, vorn_view(subject), return_value, matches, global, frame->num_args() > 3, flags, offset);
+}
+
+} // namespace
+
+extern "C" void kiv_pcre_match_impl(pcre_cache_entry* entry, const char* subject, size_t length, vval* return_value,
+                                    vval* matches, bool global, bool use_flags, int64_t flags, int64_t start_offset) {
+    match_text(entry, nullptr, {subject, length}, return_value, matches, global, use_flags, flags, start_offset);
 }
 
 void fn_preg_match(vorn_execute_data* frame, vval* return_value) { kiv_pcre_do_match<false>(frame, return_value); }
