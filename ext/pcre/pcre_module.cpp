@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t SHARED_GROUPS = 32;
 constexpr size_t JIT_STACK_START = 32 * 1024;
-constexpr size_t JIT_STACK_MAX = 192 * 1024;
+constexpr size_t JIT_STACK_MAX = 1024 * 1024;
 
 struct library {
     pcre2_general_context* general;
