@@ -148,9 +148,10 @@ vorn_string* kiv_http_request_text(const kiv_http_request& request) {
     if (lacks("user-agent:")) append_user_agent(&text, request.options);
 
     const vorn_string* content = request.became_get ? nullptr : request.options.text("content");
-    // Servers such as nginx refuse these methods when no length tells them that there is no content.
+    // Servers such as nginx refuse these methods when no length tells them that there is no content. A
+    // Transfer-Encoding of the script's own doesn't replace the length, since servers pass over it in HTTP/1.0.
     const bool tells_length = content || request.has_method("POST") || request.has_method("PUT");
-    if (tells_length && lacks("content-length:") && lacks("transfer-encoding:"))
+    if (tells_length && lacks("content-length:"))
         smart_str_append_printf(&text, "Content-Length: %zu\r\n", content ? content->len : 0);
     append(&text, own);
     const bool assumes_type = content && lacks("content-type:");
