@@ -138,7 +138,7 @@ bool go_up(resolution* r) {
     return true;
 }
 
-bool follow_link(resolution* r, size_t parent);
+bool follow_link(resolution* r, size_t parent, bool goes_on);
 
 // Goes along the parts of the text, of which the path has the first `done` bytes already.
 bool resolve(resolution* r, const char* text, size_t length, size_t done) {
@@ -179,14 +179,15 @@ bool resolve(resolution* r, const char* text, size_t length, size_t done) {
             continue;
         }
         if (!S_ISLNK(st.st_mode)) r->is_file = !S_ISDIR(st.st_mode);
-        else if (!follow_link(r, parent)) return false;
+        else if (!follow_link(r, parent, p < end)) return false;
         if (cached && r->complete) add(text, p - text, r->text(), r->text_length(), !r->is_file, r->now);
     }
     return true;
 }
 
-// The path's last part is a link. Recursion ends with the number of links that are followed at most.
-bool follow_link(resolution* r, size_t parent) {
+// The path's last part is a link, behind which the text may go on. Recursion ends with the number of links that are
+// followed at most.
+bool follow_link(resolution* r, size_t parent, bool goes_on) {
     if (++r->links > VCWD_LINK_MAX) return false;
     char text[2 * VCWD_PATH_MAX];
     std::memcpy(text, r->path, parent);
@@ -208,6 +209,7 @@ bool follow_link(resolution* r, size_t parent) {
             return r->mode != VCWD_REALPATH;
         }
     }
+    if (goes_on) text[start + length++] = '/'; // a folder may be in a remembered file's place by now
     if (text[start] == '/') return resolve(r, text + start, length, 0);
     r->length = parent;
     r->path[parent] = 0;

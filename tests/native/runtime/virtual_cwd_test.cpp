@@ -180,6 +180,7 @@ TEST_F(VirtualCwd, FolderInAFilesPlace) {
     EXPECT_EQ(realpath_cache_size(), size); // the file is remembered once
     fs::remove(root + "/dir/file");
     fs::create_directory(root + "/dir/file");
+    EXPECT_EQ(in_root("far/x", VCWD_FILEPATH), "~/dir/file/x"); // by a link to it, too
     EXPECT_EQ(in_root("dir/file/x", VCWD_FILEPATH), "~/dir/file/x");
 }
 
