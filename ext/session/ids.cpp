@@ -1,5 +1,6 @@
 // Session ids: how they are made, found in a request, made known to the client, and changed.
 #include "Vorn/base/vorn_smart_str.h"
+#include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
 #include "Vorn/runtime/vorn_constants.h"
 #include "Vorn/vm/vorn_globals.h"
@@ -100,9 +101,10 @@ vorn_string* create_by_handler() { return ks_globals.handler->create_sid(&ks_glo
 bool leave_old_id(bool deletes) {
     int result;
     if (deletes) {
+        const auto is_done = [] { ks_globals.id_changes = false; };
         ks_globals.id_changes = true;
-        result = ks_call_for_id(&ks_module::destroy);
-        ks_globals.id_changes = false;
+        vorn_undo_if_fatal([&] { result = ks_call_for_id(&ks_module::destroy); }, is_done);
+        is_done();
     } else {
         bool is_over;
         vorn_string* text = ks_encode_to_store(&is_over);

@@ -24,7 +24,7 @@ bool find_handler_and_serializer() {
 
 void reset_request_flags() {
     g.status = KIV_SESSION_NONE;
-    g.in_handler_call = g.handler_switch_allowed = g.id_changes = false;
+    g.in_handler_call = g.handler_switch_allowed = false;
     g.sid_constant_wanted = true;
 }
 

@@ -35,7 +35,7 @@ vval ks_call_user_handler(ks_user_callable which, std::same_as<vval> auto... val
             [&] { called = _call_user_function_ex(nullptr, &callable, &answer, sizeof...(values), arguments, true); });
         g.in_handler_call = false;
         if (!returned) {
-            g.may_be_written = g.id_changes = false;
+            g.may_be_written = false;
             vorn_bailout();
         }
         if (called == SUCCESS && answer.is_undef()) result.set_null();
