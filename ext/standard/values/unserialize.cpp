@@ -671,19 +671,20 @@ struct reader {
     //     i:2;O:4:"Item":0:{}                                          the second item 6 or 7
     //     i:3;r:6;}                                                    the same one again
     // Only Order knows. Its string may be a mere note; or Order has packed an object into it, which was given a number,
-    // too, so that the item is 7. Here "r:6;" tells that it is a note: else 6 would be no object outside of the order
-    // (look_for_words). With "r:7;" at the end, the list can't be read until the class is there.
+    // too, so that the item is 7. Here "r:6;" tells that it is a note: else 6 would be the packed object, and nothing
+    // outside of the order can call that (look_for_words). With "r:7;" at the end, the list can't be read until the
+    // class is there.
     //
     // Now a page puts a value before the order, and all behind it have other numbers. So the order's text is kept in
     // pieces: its array is a piece that is read like any other value, without its class, and gets new numbers when it
-    // is written. What is text between the pieces keeps its numbers; `called` has the objects that they mean, and
-    // nothing is written when these have others by then.
+    // is written. What is text between the pieces keeps its numbers; `called` has the objects that they mean, or whose
+    // text they lead into, and nothing is written when these objects have others by then.
     //
-    // In strings that may be packed, numbers may mean one value or another from the first object with such a string on
-    // (`first_packing`, and then `last_sure`: the order's 3); `packed_count` is how far they may be off. A text that
-    // uses such numbers itself (`last_called`) is kept whole, without pieces, as is one that can't be read. What lies
-    // inside of another such text fails with it: only the outermost is kept whole, or nested ones would take quadratic
-    // time.
+    // Behind the first object with a string that may be packed, a number may mean one value or another. That object's
+    // own number, here 3, is `first_packing` and then `last_sure`; `packed_count`, here 1, is how far those behind it
+    // may be off. A text that uses such numbers itself (`last_called`) is kept whole, without pieces, as is one that
+    // can't be read. What lies inside of another such text fails with it: only the outermost is kept whole, or nested
+    // ones would take quadratic time.
     //
     // tests/values/unread_graphs.kiv notices when a condition is missing here.
     VORN_NOINLINE bool keep_unread(kiv_incomplete_object* object, const scanner& text) {
@@ -759,7 +760,8 @@ struct reader {
     bool leads_to_object(const scanner& text) {
         const size_t number = number_called(text);
         state->last_called = std::max(state->last_called, number);
-        if (!is_sure(number) || is_in_whole_text(number)) return true; // perhaps, and reading it refuses
+        if (!is_sure(number)) return true;                             // perhaps, and reading it refuses
+        if (is_in_whole_text(number)) note_call(number, false, false); // and it stays text
         return number && is_object(number);
     }
 
