@@ -686,7 +686,7 @@ struct reader {
     // can't be read. What lies inside of another such text fails with it: only the outermost is kept whole, or nested
     // ones would take quadratic time.
     //
-    // tests/values/unread_graphs.kiv notices when a condition is missing here.
+    // tests/values/unread_graphs.kiv, or unserialize.kiv beside it, fails when a condition is missing here.
     VORN_NOINLINE bool keep_unread(kiv_incomplete_object* object, const scanner& text) {
         const bool is_inner = state->unread.object;
         const size_t number = state->place_count;
