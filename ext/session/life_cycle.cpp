@@ -328,6 +328,7 @@ int kiv_session_destroy() {
         kiv_warn("Trying to destroy uninitialized session");
         return FAILURE;
     }
+    g.id_changes = false; // an error handler may end the session while its id changes
     const int result = g.id ? ks_call_for_id(&ks_module::destroy) : SUCCESS;
     if (result != SUCCESS) kiv_warn("Session object destruction failed");
     ks_release_request_state();
