@@ -247,13 +247,19 @@ int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int6
     return FAILURE;
 }
 
-// Keeps an id valid by an empty file. Only requests that are on their way still bring it, so the file gets a time at
+// Keeps an id valid by an empty file, which takes the old one's place in one step: a request that found none in between
+// would take the session for ended. Only requests that are on their way still bring the id, so the file gets a time at
 // which it may be collected in a minute: a site that changes the id on every page would soon have very many of them.
-void leave_empty(const char* path, int32_t mode) {
-    if (mknod(path, S_IFREG | static_cast<mode_t>(mode), 0) != 0) return;
+bool leave_empty(const path_buffer& path, int32_t mode) {
+    path_buffer made; // The path has room for the dot, which is in no id.
+    std::strcat(std::strcpy(made, path), ".");
+    if (mknod(made, S_IFREG | static_cast<mode_t>(mode), 0) != 0) return false;
     const int64_t age = std::max<int64_t>(ks_globals.gc_maxlifetime - 60, 0);
     const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = kiv_time() - age}};
-    utimensat(AT_FDCWD, path, times, AT_SYMLINK_NOFOLLOW);
+    utimensat(AT_FDCWD, made, times, AT_SYMLINK_NOFOLLOW);
+    if (rename(made, path) == 0) return true;
+    unlink(made);
+    return false;
 }
 
 // When the session goes on with a new id, other requests of its visitor still bring the old one. In strict mode an
@@ -267,8 +273,8 @@ int destroy_file(void** handler_data, vorn_string* id) {
     path_buffer path;
     if (!ks_files_path(data, id, path)) return FAILURE;
     const bool is_open = data->has_open(id), goes_on = g.id_changes && is_open && !is_over(data->descriptor);
-    const bool is_removed = unlink(path) == 0, is_gone = is_removed || access(path, F_OK) != 0;
-    if (goes_on && is_removed && g.use_strict_mode) leave_empty(path, data->mode);
+    const bool is_replaced = goes_on && g.use_strict_mode && leave_empty(path, data->mode);
+    const bool is_gone = is_replaced || unlink(path) == 0 || access(path, F_OK) != 0;
     if (is_open && is_gone) {
         const bool is_whole = g.read_names.count && ks_names_of_first(g.read_names.count) == g.read_names;
         fchmod(data->descriptor, goes_on && is_whole ? left_to_waiters : 0600);
