@@ -55,6 +55,8 @@ template <size_t Cells> struct skl_heap_object {
     element* elements;
     int64_t count;
     int64_t capacity;
+    int64_t seen = -1; // where the element stands that a script saw last; -1 when it has gone
+    int64_t loops;     // cursors, and calls of rewind(), whose loops have no known end
     int32_t flags = is_queue ? EXTR_DATA : 0;
     bool smallest_first;
     bool corrupted; // a comparison did not return
@@ -99,6 +101,12 @@ template <size_t Cells> struct skl_heap_object {
     bool is_sound() const { return !corrupted || refuse("Heap is corrupted, heap properties are no longer ensured."); }
     bool may_change() const { return !sifting || refuse("Can't change a heap while it compares its elements"); }
 
+    // What scripts see of the top. The heap is not empty.
+    vval show_top() {
+        if (!sifting) seen = 0;
+        return pick(elements[0], flags);
+    }
+
     // Above 0 when the first belongs nearer the top.
     VORN_INLINE int64_t compare(int64_t first, int64_t second) {
         const vval &a = elements[first].cells[0], &b = elements[second].cells[0];
@@ -113,6 +121,11 @@ template <size_t Cells> struct skl_heap_object {
         int64_t order = vval_get_long(&answer);
         vval_release(&answer);
         return order;
+    }
+
+    void swap(int64_t a, int64_t b) {
+        std::swap(elements[a], elements[b]);
+        if (VORN_UNLIKELY(seen >= 0)) seen = seen == a ? b : seen == b ? a : seen;
     }
 
     void append(const element& copied) {
@@ -140,29 +153,33 @@ template <size_t Cells> struct skl_heap_object {
         append(copied);
         sift([this] {
             for (int64_t at = count - 1; at > 0 && compare((at - 1) / 2, at) < 0; at = (at - 1) / 2)
-                std::swap(elements[at], elements[(at - 1) / 2]);
+                swap(at, (at - 1) / 2);
         });
     }
 
     // The heap is not empty. The caller owns the result.
     element remove_top() {
-        element top = std::exchange(elements[0], elements[count - 1]);
-        --count;
+        swap(0, --count);
+        element top = elements[count];
+        if (seen == count) seen = -1;
         sift([this] {
             for (int64_t at = 0; at < count / 2;) {
                 // Where there is no right child, the sinking element stands in for it: that place was its own.
                 int64_t left = 2 * at + 1, right = left + 1 < count ? left + 1 : at;
                 int64_t child = compare(right, left) > 0 ? right : left;
                 if (compare(at, child) >= 0 || child == at) break;
-                std::swap(elements[at], elements[child]);
+                swap(at, child);
                 at = child;
             }
         });
         return top;
     }
 
-    void drop_top() {
-        if (count && may_change()) remove_top().release();
+    // A loop steps past the element that it served, though more urgent ones may have come since.
+    void next() {
+        if (!count || !may_change()) return;
+        while (loops && seen > 0) swap(seen, (seen - 1) / 2);
+        remove_top().release();
     }
 
     vorn_object std;
@@ -171,20 +188,22 @@ template <size_t Cells> struct skl_heap_object {
 template <class Heap> struct heap_cursor : vorn_native_cursor<Heap> {
     using vorn_native_cursor<Heap>::record;
 
+    void init() { ++record().loops; }
+    void release() { --record().loops; }
     bool valid() { return record().count > 0; }
     vval* current() {
         vorn_user_it_invalidate_current(&this->it);
         if (!record().is_sound() || !valid()) return nullptr;
-        vval picked = pick(record().elements[0], record().flags);
+        vval picked = record().show_top();
         vval_replace(&this->value, &picked);
         return picked.is_undef() ? nullptr : &this->value;
     }
     void key(vval* key) { key->set_long(record().count - 1); }
     void next() {
         vorn_user_it_invalidate_current(&this->it);
-        if (record().is_sound()) record().drop_top();
+        if (record().is_sound()) record().next();
     }
-    void rewind() {}
+    void rewind() { record().seen = -1; }
 };
 
 void give(vval* return_value, vval picked) {
@@ -234,14 +253,13 @@ template <class Heap> struct heap_class {
     static void top(vorn_execute_data* frame, vval* return_value) {
         Heap* self;
         if (!read_args(frame, this_record(self)) || !self->is_sound()) return;
-        if (self->count) give(return_value, pick(self->elements[0], self->flags));
+        if (self->count) give(return_value, self->show_top());
         else refuse("Can't peek at an empty heap");
     }
 
     static void current(vorn_execute_data* frame, vval* return_value) {
         Heap* self;
-        if (read_args(frame, this_record(self)) && self->count)
-            give(return_value, pick(self->elements[0], self->flags));
+        if (read_args(frame, this_record(self)) && self->count) give(return_value, self->show_top());
     }
 
     static void count(vorn_execute_data* frame, vval* return_value) {
@@ -256,9 +274,14 @@ template <class Heap> struct heap_class {
     static void key(vorn_execute_data* frame, vval* return_value) {
         if (read_args(frame)) return_value->set_long(vorn_this<Heap>(frame)->count - 1);
     }
-    static void rewind(vorn_execute_data* frame, vval*) { read_args(frame); }
+    static void rewind(vorn_execute_data* frame, vval*) {
+        Heap* self;
+        if (!read_args(frame, this_record(self))) return;
+        self->seen = -1;
+        ++self->loops;
+    }
     static void next(vorn_execute_data* frame, vval*) {
-        vorn_this<Heap>(frame)->drop_top();
+        vorn_this<Heap>(frame)->next();
         read_args(frame);
     }
     static void is_corrupted(vorn_execute_data* frame, vval* return_value) {
