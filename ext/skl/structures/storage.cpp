@@ -40,6 +40,7 @@ struct skl_storage_object {
     int64_t index;      // counts the calls of next()
     int64_t flags;      // of a MultipleIterator
     bool has_moved;     // the cursor may have left the first entry
+    bool looping;       // a script has called rewind() or valid(), as every loop does
     vorn_override get_hash_method;
 
     void init() {
@@ -127,6 +128,11 @@ struct skl_storage_object {
         index = 0;
     }
 
+    // A loop goes on where it is when nothing was taken out, or it might never end.
+    void rewind_after_removal(bool removed) {
+        if (removed || !looping || !current()) rewind();
+    }
+
     // Visits copies of the entries that are there now, so script code may change the storage meanwhile. It stops at an
     // exception.
     template <class Visit> void each(Visit visit) const {
@@ -168,8 +174,7 @@ void fn_detach(vorn_execute_data* frame, vval*) {
     skl_storage_object* self;
     vorn_object* object;
     if (!read_args(frame, this_record(self), object)) return;
-    self->remove(object);
-    self->rewind();
+    self->rewind_after_removal(self->remove(object));
 }
 
 void fn_contains(vorn_execute_data* frame, vval* return_value) {
@@ -197,15 +202,17 @@ void add_all(skl_storage_object& self, skl_storage_object& other) {
 }
 
 void remove_all(skl_storage_object& self, skl_storage_object& other) {
-    other.each([&](skl_storage_entry& entry) { self.remove(entry.obj.obj); });
-    self.rewind();
+    bool removed = false;
+    other.each([&](skl_storage_entry& entry) { removed |= self.remove(entry.obj.obj); });
+    self.rewind_after_removal(removed);
 }
 
 void remove_all_except(skl_storage_object& self, skl_storage_object& other) {
+    bool removed = false;
     self.each([&](skl_storage_entry& entry) {
-        if (!other.has(entry.obj.obj) && !executor_globals.exception) self.remove(entry.obj.obj);
+        if (!other.has(entry.obj.obj) && !executor_globals.exception) removed |= self.remove(entry.obj.obj);
     });
-    self.rewind();
+    self.rewind_after_removal(removed);
 }
 
 template <combination combine> void fn_combine(vorn_execute_data* frame, vval* return_value) {
@@ -241,12 +248,16 @@ void fn_count(vorn_execute_data* frame, vval* return_value) {
 
 void fn_rewind(vorn_execute_data* frame, vval*) {
     skl_storage_object* self;
-    if (read_args(frame, this_record(self))) self->rewind();
+    if (!read_args(frame, this_record(self))) return;
+    self->looping = true;
+    self->rewind();
 }
 
 void fn_valid(vorn_execute_data* frame, vval* return_value) {
     skl_storage_object* self;
-    if (read_args(frame, this_record(self))) return_value->set_bool(self->current());
+    if (!read_args(frame, this_record(self))) return;
+    self->looping = true;
+    return_value->set_bool(self->current());
 }
 
 void fn_key(vorn_execute_data* frame, vval* return_value) {
