@@ -249,12 +249,12 @@ int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int6
 
 // Keeps an id valid by an empty file, which takes the old one's place in one step: a request that found none in between
 // would take the session for ended. Only requests that are on their way still bring the id, so the file gets a time at
-// which it may be collected in a minute: a site that changes the id on every page would soon have very many of them.
+// which it may be collected in ten minutes: a site that changes the id on every page would soon have very many of them.
 bool leave_empty(const path_buffer& path, int32_t mode) {
     path_buffer made; // The path has room for the dot, which is in no id.
     std::strcat(std::strcpy(made, path), ".");
     if (mknod(made, S_IFREG | static_cast<mode_t>(mode), 0) != 0) return false;
-    const int64_t age = std::max<int64_t>(ks_globals.gc_maxlifetime - 60, 0);
+    const int64_t age = std::max<int64_t>(ks_globals.gc_maxlifetime - 600, 0);
     const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = kiv_time() - age}};
     utimensat(AT_FDCWD, made, times, AT_SYMLINK_NOFOLLOW);
     if (rename(made, path) == 0) return true;

@@ -127,7 +127,7 @@ meet() {
 while read -r first found left; do
     for way in '' '&handler'; do expect 0 "$found $found " meet "$first$way" "$way"; done
     expect 0 "$found $found $left" meet "$first&strict" '&strict'
-    [[ ! $left ]] || expect 0 store/sess_both find store/sess_both -mmin +20 # it may be collected in a minute
+    [[ ! $left ]] || expect 0 store/sess_both find store/sess_both -mmin +13 -mmin -15 # it may be collected in ten minutes
 done <<'END'
 logout          nobody
 empty           nobody 0
