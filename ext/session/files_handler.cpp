@@ -266,14 +266,16 @@ bool leave_empty(const path_buffer& path, int32_t mode) {
 // empty file keeps that valid: else each of them would get an id of its own, whose cookie takes the new one's place.
 // Those that wait for the old file may read it, unless a variable was removed from the session: a token that counts
 // once, or all of them at a log-out. New variables come last, so all are there when the first ones have the same names.
-// An empty session has nothing to read, and what the others put into the next one is kept.
+// An empty session has nothing to read, and what the others put into the next one is kept. The page itself doesn't
+// take the old id from its request again: who logs in there would be open to whoever knows that id.
 int destroy_file(void** handler_data, vorn_string* id) {
-    const kiv_session_globals& g = ks_globals;
+    kiv_session_globals& g = ks_globals;
     ks_files_data* data = data_of(handler_data);
     path_buffer path;
     if (!ks_files_path(data, id, path)) return FAILURE;
     const bool is_open = data->has_open(id), goes_on = g.id_changes && is_open && !is_over(data->descriptor);
     const bool is_replaced = goes_on && g.use_strict_mode && leave_empty(path, data->mode);
+    if (is_replaced && g.id && !g.left_id) g.left_id = ks_hash_of_id();
     const bool is_gone = is_replaced || unlink(path) == 0 || access(path, F_OK) != 0;
     if (is_open && is_gone) {
         const bool is_whole = g.read_names.count && ks_names_of_first(g.read_names.count) == g.read_names;

@@ -240,6 +240,7 @@ void ks_find_id() {
             if (!g.id) take_id_from_path();
             if (g.id && comes_from_foreign_page()) ks_set_id(nullptr);
         }
+        if (g.id && g.use_strict_mode && ks_hash_of_id() == g.left_id) ks_set_id(nullptr);
     }
     if (g.id && !ks_id_is_harmless(g.id)) ks_set_id(nullptr);
 }

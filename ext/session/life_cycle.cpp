@@ -204,6 +204,7 @@ void ks_forget_request() {
     reset_request_flags();
     g.user_handler_open = g.cookie_pending = false;
     g.id = g.read_data = nullptr;
+    g.left_id = 0;
     g.upload_progress = nullptr;
     g.session_array.set_undef();
     for (vval& cell : g.user_callables) cell.set_undef();

@@ -19,6 +19,11 @@ inline bool ks_id_travels_in_urls() { return ks_globals.use_trans_sid && !ks_glo
 // Takes the string over; null leaves the session without an id.
 inline void ks_set_id(vorn_string* id) { vorn_string_release_maybe(std::exchange(ks_globals.id, id)); }
 
+// With the save path, since another one may have a session under the same id.
+inline uint64_t ks_hash_of_id() {
+    return vorn_string_hash(ks_globals.id) + vorn_hash_func(ks_globals.save_path, std::strlen(ks_globals.save_path));
+}
+
 // Calls an operation of the current handler for the current id. It fails when there is no id.
 template <class Operation, class... Argument> int ks_call_for_id(Operation ks_module::*operation, Argument... more) {
     if (!ks_globals.id) return FAILURE;

@@ -38,6 +38,8 @@ check_login() {
     expect 0 "" ls store
     "$visit" 'account.kiv?do=look&strict' >/dev/null
     expect 0 "" test "$(id_in_jar)" != "$after"
+    expect 0 bert "$visit" 'account.kiv?do=again&name=bert&strict'
+    expect 0 bert "$visit" 'account.kiv?do=look&strict'
     touch -d '1 hour ago' store/*
     : >jar
     expect 0 nobody "$visit" 'account.kiv?do=look&collect'
