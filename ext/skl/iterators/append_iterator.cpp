@@ -82,7 +82,9 @@ void fn_rewind(vorn_execute_data* frame, vval*) {
 void fn_current(vorn_execute_data* frame, vval* return_value) {
     skl_dual_iterator* self;
     if (!read_args(frame, this_record(self))) return;
-    skl_dual_iterator_fetch(*self, skl_valid_check::on);
+    // The element that the walk has fetched stays: an iterator that reads a file is at its end once it has the last
+    // line.
+    if (self->current_data.is_undef()) skl_dual_iterator_fetch(*self, skl_valid_check::on);
     *return_value = skl_copy_of(self->current_data);
 }
 
