@@ -149,15 +149,16 @@ void fn_eof(vorn_execute_data* frame, vval* return_value) {
 void fn_valid(vorn_execute_data* frame, vval* return_value) {
     skl_fs_object* self;
     if (!read_args(frame, this_record(self))) return;
-    if (self->flags & READ_AHEAD) return return_value->set_bool(holds_record(*self));
+    if (self->flags & READ_AHEAD) return return_value->set_bool(holds_record(*self) && !self->is_behind_end);
     kiv_stream* stream = self->stream();
-    return_value->set_bool(stream && !_kiv_stream_eof(stream));
+    return_value->set_bool(stream && (!_kiv_stream_eof(stream) || self->is_unread));
 }
 
 void fn_current(vorn_execute_data* frame, vval* return_value) {
     auto [self, stream] = read_file_args(frame);
     if (!stream) return;
     if (!holds_record(*self)) skl_fs_file_read_line(*self, stream);
+    self->is_unread = false;
     bool has_value = !self->current_value.is_undef();
     if (self->current_line && !(has_value && self->flags & READ_CSV))
         return_value->set_string(vorn_string_copy(self->current_line));
@@ -187,8 +188,16 @@ void fn_seek(vorn_execute_data* frame, vval* return_value) {
         return return_value->set_false();
     }
     skl_fs_file_rewind(file);
-    for (bool goes_on = !executor_globals.exception; goes_on && file.self->current_line_num < line;)
-        goes_on = skl_fs_file_read_line(*file.self, file.stream);
+    skl_fs_object& self = *file.self;
+    int64_t start = _kiv_stream_tell(file.stream);
+    bool goes_on = !executor_globals.exception;
+    while (goes_on && self.current_line_num < line) {
+        start = _kiv_stream_tell(file.stream);
+        goes_on = skl_fs_file_read_line(self, file.stream);
+    }
+    // The empty line that follows the file's last line end counts as read already: nothing was left to read.
+    self.is_unread = goes_on && _kiv_stream_tell(file.stream) > start;
+    self.is_behind_end = !executor_globals.exception && self.current_line_num < line;
 }
 
 void fn_fgets(vorn_execute_data* frame, vval* return_value) {
@@ -212,7 +221,10 @@ void fn_fgetc(vorn_execute_data* frame, vval* return_value) {
 
 void fn_fread(vorn_execute_data* frame, vval* return_value) {
     int64_t length;
-    if (kiv_stream* stream = read_file_args(frame, length).stream) kiv_fread(stream, length, return_value);
+    auto [self, stream] = read_file_args(frame, length);
+    if (!stream) return;
+    self->is_unread = false;
+    kiv_fread(stream, length, return_value);
 }
 
 void fn_fwrite(vorn_execute_data* frame, vval* return_value) {
@@ -246,8 +258,10 @@ void fn_fflush(vorn_execute_data* frame, vval* return_value) {
 }
 
 void fn_fpassthru(vorn_execute_data* frame, vval* return_value) {
-    if (kiv_stream* stream = read_file_args(frame).stream)
-        return_value->set_long(static_cast<int64_t>(_kiv_stream_passthru(stream)));
+    auto [self, stream] = read_file_args(frame);
+    if (!stream) return;
+    self->is_unread = false;
+    return_value->set_long(static_cast<int64_t>(_kiv_stream_passthru(stream)));
 }
 
 void fn_ftruncate(vorn_execute_data* frame, vval* return_value) {
@@ -469,6 +483,7 @@ bool skl_fs_file_open(skl_fs_object& self, vorn_string* name, std::string_view m
 }
 
 void skl_fs_file_free_line(skl_fs_object& self) {
+    self.is_unread = self.is_behind_end = false;
     skl_fs_store(self.current_line, nullptr);
     vval nothing{};
     vval_replace(&self.current_value, &nothing);

@@ -51,6 +51,8 @@ struct skl_fs_object {
     int64_t current_line_num;
     vorn_override get_current_line;
     skl_csv_control csv;
+    bool is_unread;     // seek has read the current record, and nobody has taken it or read on
+    bool is_behind_end; // seek went there; the current record is the last one, if any
 
     void release();
     void copy_from(const skl_fs_object& source);
