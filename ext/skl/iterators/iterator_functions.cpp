@@ -1,5 +1,6 @@
 #include "iterator_functions.h"
 
+#include "ext/skl/files/fs_object.h"
 #include "steps.h"
 
 int skl_iterator_apply(vval* object, skl_iterator_apply_func apply, void* user) {
@@ -42,7 +43,11 @@ int skl_iterator_to_array_apply_keys(vorn_iterator* iterator, void* array) {
     return VORN_HASH_APPLY_KEEP;
 }
 
-int skl_iterator_count_apply(vorn_iterator*, void* count) {
+int skl_iterator_count_apply(vorn_iterator* iterator, void* count) {
+    if (skl_fs_file_needs_reader(iterator->data)) {
+        vval record = skl_step_current(iterator);
+        vval_release(&record);
+    }
     ++*static_cast<int64_t*>(count);
     return VORN_HASH_APPLY_KEEP;
 }
