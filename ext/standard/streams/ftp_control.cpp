@@ -29,14 +29,12 @@ kiv_stream* connect_to(const kiv_ftp_control* control, string_view host, uint16_
 }
 
 bool secure(kiv_ftp_control* control) {
-    if (control->ask("AUTH", "TLS") != 234) {
-        if (control->ask("AUTH", "SSL") != 334) return fail(control, "Server doesn't support FTPS.");
-        control->data_resumes_session = true;
-    }
+    const bool is_old = control->ask("AUTH", "TLS") != 234;
+    if (is_old && control->ask("AUTH", "SSL") != 334) return fail(control, "Server doesn't support FTPS.");
     if (!kiv_start_tls(control->stream, vorn_view(control->url->host)))
         return fail(control, "Unable to activate SSL mode");
     control->ask("PBSZ", "0");
-    control->data_uses_tls = control->does("PROT", "P") || control->data_resumes_session;
+    control->data_uses_tls = control->does("PROT", "P") || is_old;
     return true;
 }
 
@@ -163,9 +161,8 @@ kiv_stream* kiv_ftp_connect_data(kiv_ftp_control* control, uint16_t port) {
 
 bool kiv_ftp_begin_transfer(kiv_ftp_control* control, kiv_stream* data) {
     if (control->read_reply() != 150 && control->code != 125) return false;
-    if (!control->data_uses_tls ||
-        kiv_start_tls(data, vorn_view(control->url->host), control->data_resumes_session ? control->stream : nullptr))
-        return true;
+    // Many servers take data only from who resumes the session of the commands.
+    if (!control->data_uses_tls || kiv_start_tls(data, vorn_view(control->url->host), control->stream)) return true;
     *control->reply = 0;
     return fail(control, "Unable to activate SSL mode");
 }

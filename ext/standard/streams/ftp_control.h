@@ -10,9 +10,8 @@ struct kiv_ftp_control {
     kiv_stream* stream;
     kiv_url* url;
     bool data_uses_tls;
-    bool data_resumes_session; // as servers want it that only know AUTH SSL
-    int code;                  // of the last reply; 0: none came
-    char reply[512];           // its last line, with the line end
+    int code;        // of the last reply; 0: none came
+    char reply[512]; // its last line, with the line end
 
     // Reads a reply and gives its code.
     int read_reply();
