@@ -16,6 +16,7 @@
 #include "Vorn/base/vorn_operators.h"
 #include "Vorn/base/vorn_smart_str.h"
 #include "Vorn/base/vorn_undo.h"
+#include "Vorn/runtime/vorn_signal.h"
 #include "main/streams/kiv_files.h"
 #include "main/streams/kiv_streams.h"
 #include "zovu.h"
@@ -119,12 +120,13 @@ kiv_deadline::kiv_deadline(const timeval* limit) {
 
 int64_t kiv_deadline::left() const { return std::max<int64_t>(end - now(), 0); }
 
-int kiv_network_wait(int socket, short events, const kiv_deadline& limit) {
+int kiv_network_wait(int socket, short events, const kiv_deadline& limit, bool obeys_signals) {
     pollfd awaited{socket, events, 0};
+    const uint32_t orders_before = vorn_script_orders;
     for (;;) {
         const int64_t milliseconds = limit.exists() ? std::min<int64_t>((limit.left() + 999) / 1000, INT_MAX) : -1;
         const int ready = poll(&awaited, 1, static_cast<int>(milliseconds));
-        if (ready >= 0 || errno != EINTR) return ready;
+        if (ready >= 0 || errno != EINTR || (obeys_signals && vorn_script_orders != orders_before)) return ready;
     }
 }
 
@@ -347,7 +349,7 @@ int kiv_network_bind_socket_to_local_addr(const char* host, uint16_t port, int s
 int kiv_network_accept_incoming(int listener, vorn_string** text, sockaddr** copy, socklen_t* copy_length,
                                 const timeval* limit, vorn_string** error, int* error_code, int no_delay) {
     int client = -1, code = 0;
-    const int ready = kiv_network_wait(listener, POLLIN, kiv_deadline{limit});
+    const int ready = kiv_network_wait(listener, POLLIN, kiv_deadline{limit}, true);
     sockaddr_storage peer;
     auto* address = reinterpret_cast<sockaddr*>(&peer);
     socklen_t length = sizeof peer;

@@ -34,8 +34,9 @@ struct kiv_deadline {
     int64_t left() const; // microseconds
 };
 
-// Like poll for one descriptor, but a signal doesn't end the wait. 0 when the time is over.
-int kiv_network_wait(int socket, short events, const kiv_deadline& limit);
+// Like poll for one descriptor, but a signal doesn't end the wait, unless the caller obeys those that the script
+// handles. SIGCHLD isn't among them: servers go on when a child has ended. 0 when the time is over.
+int kiv_network_wait(int socket, short events, const kiv_deadline& limit, bool obeys_signals = false);
 
 // Runs what may end the request while no stream owns the socket yet, and closes the socket if it does.
 template <class Body> void kiv_guard_socket(int socket, Body body) {

@@ -10,6 +10,7 @@
 
 vorn_signal_globals signal_globals;
 volatile uint32_t vorn_script_signals;
+volatile uint32_t vorn_script_orders;
 
 namespace {
 

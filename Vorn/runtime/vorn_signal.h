@@ -35,6 +35,7 @@ struct vorn_signal_globals {
 extern "C" {
 extern vorn_signal_globals signal_globals;
 extern volatile uint32_t vorn_script_signals; // how many signals have come that scripts handle
+extern volatile uint32_t vorn_script_orders;  // the same without SIGCHLD
 
 // The host calls these as the process and each request start and end.
 void vorn_signal_startup();

@@ -28,6 +28,7 @@ void tell_server(int signo, siginfo_t*, void*) {
 void pcntl_signal_catcher(int signo, siginfo_t* info, void* context) {
     tell_server(signo, info, context);
     vorn_script_signals = vorn_script_signals + 1;
+    if (signo != SIGCHLD) vorn_script_orders = vorn_script_orders + 1;
     pcntl_pending_signal* record = state.spares;
     if (!record) return;
     // A handler may take its time. One signal of a kind waits for its end then, or many would leave no room for others.
