@@ -88,6 +88,16 @@ int flush_kind(kiv_stream* stream) {
     return stream->ops->flush ? stream->ops->flush(stream) : 0;
 }
 
+// Appended data goes behind what is there, whoever wrote it, so only the system knows where the file stands then. When
+// it is never read, the system is asked only for those who want to know: logs don't pay for it.
+void locate_appended(kiv_stream* stream, bool is_read) {
+    if (stream->ops != &kiv_stream_stdio_ops || *stream->mode != 'a' || !std::strchr(stream->mode, '+') == is_read)
+        return;
+    int64_t position;
+    const bool is_file = S_ISREG(static_cast<kiv_stdio_stream_data*>(stream->abstract)->sb.st_mode);
+    if (is_file && stream->ops->seek(stream, 0, SEEK_CUR, &position) == 0) stream->position = position;
+}
+
 // The end of the line within the bytes, whose kind of end is known or found out now; null: not there.
 const char* find_eol(kiv_stream* stream, const char* bytes, size_t length) {
     auto find = [=](char c) { return length ? static_cast<const char*>(std::memchr(bytes, c, length)) : nullptr; };
@@ -173,6 +183,7 @@ size_t kiv_stream_write_unfiltered(kiv_stream* stream, const char* bytes, size_t
         done += written;
         if (can_seek) stream->position += static_cast<int64_t>(written);
     }
+    locate_appended(stream, true);
     return done;
 }
 
@@ -361,7 +372,7 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
     if (kiv_stream_can_seek(stream)) {
         if (stream->writefilters.head) _kiv_stream_flush(stream, 0);
         // A kind that lost its position still knows where it stands.
-        if (whence == SEEK_CUR && stream->position >= 0) {
+        if (whence == SEEK_CUR && _kiv_stream_tell(stream) >= 0) {
             whence = SEEK_SET;
             if (__builtin_add_overflow(stream->position, offset, &offset)) return -1;
         }
@@ -392,7 +403,10 @@ int _kiv_stream_seek(kiv_stream* stream, int64_t offset, int whence) {
     return -1;
 }
 
-int64_t _kiv_stream_tell(kiv_stream* stream) { return stream->position; }
+int64_t _kiv_stream_tell(kiv_stream* stream) {
+    locate_appended(stream, false);
+    return stream->position;
+}
 
 int _kiv_stream_eof(kiv_stream* stream) {
     if (kiv_stream_buffered(stream)) return 0;
