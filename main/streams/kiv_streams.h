@@ -362,6 +362,9 @@ int _kiv_stream_free_enclosed(kiv_stream* stream, int close_options);
 // kiv_stream_is_read_whole tells.
 size_t _kiv_stream_read(kiv_stream* stream, char* buffer, size_t count);
 
+// Returns how many bytes the next read can give at most, however many are asked for. SIZE_MAX: all of them.
+size_t kiv_stream_most_per_read(const kiv_stream* stream);
+
 // Returns the next byte, or -1.
 int _kiv_stream_getc(kiv_stream* stream);
 

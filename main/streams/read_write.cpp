@@ -98,6 +98,11 @@ void locate_appended(kiv_stream* stream, bool is_read) {
     if (is_file && stream->ops->seek(stream, 0, SEEK_CUR, &position) == 0) stream->position = position;
 }
 
+// Reads without filters go straight into the caller's memory then, however much is asked for.
+bool is_unbuffered(const kiv_stream* stream) {
+    return stream->flags & STREAM_FLAG_NO_BUFFER || stream->chunk_size == 1;
+}
+
 // The end of the line within the bytes, whose kind of end is known or found out now; null: not there.
 const char* find_eol(kiv_stream* stream, const char* bytes, size_t length) {
     auto find = [=](char c) { return length ? static_cast<const char*>(std::memchr(bytes, c, length)) : nullptr; };
@@ -228,8 +233,8 @@ size_t _kiv_stream_read(kiv_stream* stream, char* buffer, size_t count) {
     stream->flags &= ~uint32_t{STREAM_FLAG_DONT_WAIT};
     if (done && !local) stream->flags |= STREAM_FLAG_DONT_WAIT;
     while (done < count) {
-        bool direct = !stream->readfilters.head && (stream->flags & STREAM_FLAG_NO_BUFFER || stream->chunk_size == 1 ||
-                                                    (local && count - done >= stream->chunk_size));
+        bool direct =
+            !stream->readfilters.head && (is_unbuffered(stream) || (local && count - done >= stream->chunk_size));
         size_t n;
         if (direct) {
             n = kiv_stream_call_read(stream, buffer + done, count - done);
@@ -243,6 +248,12 @@ size_t _kiv_stream_read(kiv_stream* stream, char* buffer, size_t count) {
     stream->flags &= ~uint32_t{STREAM_FLAG_DONT_WAIT};
     stream->position += static_cast<int64_t>(done);
     return done;
+}
+
+size_t kiv_stream_most_per_read(const kiv_stream* stream) {
+    if (stream->readfilters.head || is_unbuffered(stream) || kiv_stream_is_local(stream)) return SIZE_MAX;
+    const size_t room = stream->readbuflen, growth = room < stream->chunk_size ? stream->chunk_size : 0;
+    return kiv_stream_buffered(stream) + room + growth;
 }
 
 int _kiv_stream_getc(kiv_stream* stream) {

@@ -429,7 +429,8 @@ void fn_tempnam(vorn_execute_data* frame, vval* return_value) {
 
 void kiv_fread(kiv_stream* stream, int64_t length, vval* result) {
     if (!is_length(length)) return result->set_false();
-    auto size = static_cast<size_t>(length);
+    // Scripts ask a socket for the long rest of a message again and again, and get a piece at a time.
+    const size_t size = std::min(static_cast<size_t>(length), kiv_stream_most_per_read(stream));
     vorn_string* text = vorn_string_alloc(size);
     size_t got = _kiv_stream_read(stream, text->bytes, size);
     if (got < size / 2) text = vorn_string_resize(text, got);
