@@ -56,11 +56,11 @@ template <size_t Cells> struct skl_heap_object {
     int64_t count;
     int64_t capacity;
     int64_t seen = -1; // where the element stands that a script saw last; -1 when it has gone
-    int64_t loops;     // cursors, and calls of rewind(), whose loops have no known end
     int32_t flags = is_queue ? EXTR_DATA : 0;
     bool smallest_first;
     bool corrupted; // a comparison did not return
     bool sifting;
+    bool looping; // a script has called rewind(), and the heap was not empty since
     vorn_override compare_method;
     vorn_override count_method;
 
@@ -162,6 +162,7 @@ template <size_t Cells> struct skl_heap_object {
         swap(0, --count);
         element top = elements[count];
         if (seen == count) seen = -1;
+        if (!count) looping = false;
         sift([this] {
             for (int64_t at = 0; at < count / 2;) {
                 // Where there is no right child, the sinking element stands in for it: that place was its own.
@@ -176,9 +177,9 @@ template <size_t Cells> struct skl_heap_object {
     }
 
     // A loop steps past the element that it served, though more urgent ones may have come since.
-    void next() {
+    void next(bool in_loop) {
         if (!count || !may_change()) return;
-        while (loops && seen > 0) swap(seen, (seen - 1) / 2);
+        while (in_loop && seen > 0) swap(seen, (seen - 1) / 2);
         remove_top().release();
     }
 
@@ -188,8 +189,6 @@ template <size_t Cells> struct skl_heap_object {
 template <class Heap> struct heap_cursor : vorn_native_cursor<Heap> {
     using vorn_native_cursor<Heap>::record;
 
-    void init() { ++record().loops; }
-    void release() { --record().loops; }
     bool valid() { return record().count > 0; }
     vval* current() {
         vorn_user_it_invalidate_current(&this->it);
@@ -201,7 +200,7 @@ template <class Heap> struct heap_cursor : vorn_native_cursor<Heap> {
     void key(vval* key) { key->set_long(record().count - 1); }
     void next() {
         vorn_user_it_invalidate_current(&this->it);
-        if (record().is_sound()) record().next();
+        if (record().is_sound()) record().next(true);
     }
     void rewind() { record().seen = -1; }
 };
@@ -278,10 +277,11 @@ template <class Heap> struct heap_class {
         Heap* self;
         if (!read_args(frame, this_record(self))) return;
         self->seen = -1;
-        ++self->loops;
+        self->looping = self->count > 0;
     }
     static void next(vorn_execute_data* frame, vval*) {
-        vorn_this<Heap>(frame)->next();
+        auto* self = vorn_this<Heap>(frame);
+        self->next(self->looping);
         read_args(frame);
     }
     static void is_corrupted(vorn_execute_data* frame, vval* return_value) {
