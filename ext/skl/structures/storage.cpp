@@ -40,7 +40,7 @@ struct skl_storage_object {
     int64_t index;      // counts the calls of next()
     int64_t flags;      // of a MultipleIterator
     bool has_moved;     // the cursor may have left the first entry
-    bool looping;       // a script has called rewind() or valid(), as every loop does
+    bool looping;       // a script has called current() or valid(), as every loop does
     vorn_override get_hash_method;
 
     void init() {
@@ -224,7 +224,9 @@ template <combination combine> void fn_combine(vorn_execute_data* frame, vval* r
 
 template <vval skl_storage_entry::*part> void fn_current(vorn_execute_data* frame, vval* return_value) {
     skl_storage_object* self;
-    if (read_args(frame, this_record(self)) && self->current()) vval_copy(return_value, &(self->current()->*part));
+    if (!read_args(frame, this_record(self))) return;
+    self->looping |= part == &skl_storage_entry::obj;
+    if (self->current()) vval_copy(return_value, &(self->current()->*part));
 }
 
 void fn_set_info(vorn_execute_data* frame, vval*) {
@@ -248,9 +250,7 @@ void fn_count(vorn_execute_data* frame, vval* return_value) {
 
 void fn_rewind(vorn_execute_data* frame, vval*) {
     skl_storage_object* self;
-    if (!read_args(frame, this_record(self))) return;
-    self->looping = true;
-    self->rewind();
+    if (read_args(frame, this_record(self))) self->rewind();
 }
 
 void fn_valid(vorn_execute_data* frame, vval* return_value) {
