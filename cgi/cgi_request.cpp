@@ -80,7 +80,9 @@ struct request_path {
 
     // False: there is no such file.
     bool ask_file_system() {
-        const char* redirect_url = find("REDIRECT_URL");
+        // A page is the script itself. What follows it in a rewritten address can be a visitor's file.
+        const bool names_page = script_filename && is_script_name(script_filename);
+        const char* redirect_url = names_page ? nullptr : find("REDIRECT_URL");
         const char* document_root = find("DOCUMENT_ROOT");
         const char* name = script_name;
         if (!document_root && core_globals.doc_root) document_root = put("DOCUMENT_ROOT", core_globals.doc_root);

@@ -33,6 +33,14 @@ expect 0 ran request SCRIPT_FILENAME=$www/folder.kiv/in.kiv/x
 # the server redirected to the interpreter
 expect 0 "SCRIPT_FILENAME=/www/app.kiv ORIG_SCRIPT_FILENAME=/bin/kiv SCRIPT_NAME=/app.kiv ORIG_SCRIPT_NAME=/cgi/kiv ORIG_PATH_INFO=/app.kiv ORIG_PATH_TRANSLATED=/www/app.kiv KIV_SELF=/app.kiv" \
     request SCRIPT_FILENAME=/bin/kiv SCRIPT_NAME=/cgi/kiv PATH_INFO=/app.kiv PATH_TRANSLATED=$www/app.kiv REDIRECT_URL=/app.kiv
+expect 0 "SCRIPT_FILENAME=/www/app.kiv ORIG_SCRIPT_FILENAME=/bin/kiv SCRIPT_NAME=/app.kiv ORIG_SCRIPT_NAME=/cgi/kiv PATH_INFO=/x ORIG_PATH_INFO=/app.kiv/x PATH_TRANSLATED=/www/x ORIG_PATH_TRANSLATED=/www/app.kiv/x KIV_SELF=/app.kiv/x" \
+    request SCRIPT_FILENAME=/bin/kiv SCRIPT_NAME=/cgi/kiv PATH_INFO=/app.kiv/x PATH_TRANSLATED=$www/app.kiv/x REDIRECT_URL=/app.kiv/x DOCUMENT_ROOT=$www
+
+# ... or to a page, with a path behind it that may name any file
+for file in up/photo.jpg none; do
+    expect 0 "SCRIPT_FILENAME=/www/app.kiv SCRIPT_NAME=/app.kiv PATH_INFO=/$file PATH_TRANSLATED=/www/$file KIV_SELF=/app.kiv/$file" \
+        request SCRIPT_FILENAME=$www/app.kiv SCRIPT_NAME=/app.kiv PATH_INFO=/$file PATH_TRANSLATED=$www/$file REDIRECT_URL=/small
+done
 
 # there is no script, or what is there isn't one
 expect 255 "$missing" request SCRIPT_FILENAME=$www/none.kiv SCRIPT_NAME=/none.kiv
