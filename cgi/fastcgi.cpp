@@ -158,7 +158,7 @@ void answer_get_values(fcgi_request* request) {
 
 // True: there is a request to serve. Otherwise the connection is of no more use.
 bool fcgi_read_begin(fcgi_request* request, bool is_kept) {
-    request->keep = request->has_begun = request->ended = request->body_ended = false;
+    request->keep = request->has_begun = request->ended = request->body_ended = request->body_cut_off = false;
     request->content_left = request->padding_left = 0;
     request->body_read = 0;
     request->open_record = nullptr;
@@ -325,7 +325,7 @@ int fcgi_read_input(fcgi_request* request, char* buffer, int length) {
             FCGI_Header header;
             if (!read_header(request, &header) || header.type != FCGI_STDIN) {
                 request->keep = false;
-                request->body_ended = true;
+                request->body_ended = request->body_cut_off = true;
                 break;
             }
             begin_stdin_record(request, header);
@@ -335,7 +335,7 @@ int fcgi_read_input(fcgi_request* request, char* buffer, int length) {
             const ssize_t n = read_some(request, buffer + done, wanted);
             if (n <= 0) {
                 request->keep = false;
-                request->body_ended = true;
+                request->body_ended = request->body_cut_off = true;
                 return done || n == 0 ? done : -1;
             }
             done += static_cast<int>(n);

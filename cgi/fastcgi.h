@@ -47,6 +47,7 @@ struct fcgi_request {
     uint32_t content_left;
     uint32_t padding_left;
     bool body_ended;
+    bool body_cut_off; // the server hung up or gave up before its end
     bool is_impatient; // only input that has arrived is read
     int64_t body_read;
 

@@ -44,7 +44,11 @@ constexpr cgi_channel fastcgi_channel = {
         return nullptr;
     },
     .each = [](auto visit, void* argument) { fcgi_param_each(&current->params, visit, argument); },
-    .read_body = [](char* to, size_t n) -> ssize_t { return fcgi_read_input(current, to, at_most_int(n)); },
+    .read_body = [](char* to, size_t n) -> ssize_t {
+        const int length = fcgi_read_input(current, to, at_most_int(n));
+        zovu_globals.post_cut_off = current->body_cut_off;
+        return length;
+    },
     .write = [](const char* bytes, size_t n) -> ssize_t {
         if (!kiv_has_request) return static_cast<ssize_t>(n); // nobody listens, but nobody has hung up either
         return fcgi_put_output(current, FCGI_STDOUT, bytes, at_most_int(n));

@@ -169,6 +169,8 @@ bool serve(const cgi_command_line& line, bool is_server, int* status) {
     if (line.no_headers) zovu_globals.headers_sent = request.no_headers = true;
 
     vorn_guard([&] { // a large form may have left no memory for opening the script
+        // The page would take half a form for the whole one.
+        if (request.post_entry && zovu_globals.post_cut_off) return answer(400, "The form was cut off.\n");
         if ((is_server || request.path_translated) && !open_script(&script)) return;
         if (cgi_front_globals.check_shebang_line) skip_shebang_line(&script);
         *status = treat_script(&script, line.behaviour);

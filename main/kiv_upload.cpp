@@ -366,7 +366,9 @@ private:
             if (!write_all(data)) return UPLOAD_CANT_WRITE;
             *size = new_size;
         }
-        return is_complete ? UPLOAD_OK : UPLOAD_PARTIAL;
+        if (is_complete) return UPLOAD_OK;
+        zovu_globals.post_cut_off = false;
+        return UPLOAD_PARTIAL;
     }
 
     static bool write_all(string_view data) {

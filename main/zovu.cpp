@@ -110,7 +110,7 @@ void zovu_initialize_empty_request() {
 void zovu_activate() {
     reset_response();
     zovu_globals.headers_sent = false;
-    zovu_globals.post_read = false;
+    zovu_globals.post_read = zovu_globals.post_cut_off = false;
     zovu_globals.callback_func.set_undef();
     zovu_globals.rfc1867_uploaded_files = nullptr;
     zovu_request_info& request = zovu_globals.request_info;

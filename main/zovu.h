@@ -87,6 +87,7 @@ struct zovu_module_globals {
     int64_t read_post_bytes;
     bool post_read; // the body is read to its end
     bool headers_sent;
+    bool post_cut_off; // the client went before the body's end, and no file's error tells of it
     struct stat global_stat;
     char* default_mimetype;
     char* default_charset;
