@@ -275,7 +275,7 @@ int destroy_file(void** handler_data, vorn_string* id) {
     if (!ks_files_path(data, id, path)) return FAILURE;
     const bool is_open = data->has_open(id), goes_on = g.id_changes && is_open && !is_over(data->descriptor);
     const bool is_replaced = goes_on && g.use_strict_mode && leave_empty(path, data->mode);
-    if (is_replaced && g.id && !g.left_id) g.left_id = ks_hash_of_id();
+    if (is_replaced && g.id) *std::find(g.left_ids, std::end(g.left_ids) - 1, 0) = ks_hash_of_id();
     const bool is_gone = is_replaced || unlink(path) == 0 || access(path, F_OK) != 0;
     if (is_open && is_gone) {
         const bool is_whole = g.read_names.count && ks_names_of_first(g.read_names.count) == g.read_names;

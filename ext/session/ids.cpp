@@ -1,4 +1,6 @@
 // Session ids: how they are made, found in a request, made known to the client, and changed.
+#include <algorithm>
+
 #include "Vorn/base/vorn_smart_str.h"
 #include "Vorn/base/vorn_undo.h"
 #include "Vorn/compiler/vorn_compile.h"
@@ -240,7 +242,7 @@ void ks_find_id() {
             if (!g.id) take_id_from_path();
             if (g.id && comes_from_foreign_page()) ks_set_id(nullptr);
         }
-        if (g.id && g.use_strict_mode && ks_hash_of_id() == g.left_id) ks_set_id(nullptr);
+        if (g.id && g.use_strict_mode && std::ranges::count(g.left_ids, ks_hash_of_id())) ks_set_id(nullptr);
     }
     if (g.id && !ks_id_is_harmless(g.id)) ks_set_id(nullptr);
 }

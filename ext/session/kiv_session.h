@@ -109,7 +109,7 @@ struct kiv_session_globals {
     bool save_path_is_confined;  // the save path was set under open_basedir, which is asked again at every open
     bool id_changes;             // the handler destroys what has the old id, and the session goes on with a new one
     ks_first_names read_names;   // of the variables that were there when the session was read
-    uint64_t left_id;            // what ks_hash_of_id gave for the first id that is kept for others only, or 0
+    uint64_t left_ids[4];        // ks_hash_of_id for ids that are kept for others only: the first ones and the last
 };
 
 extern "C" {

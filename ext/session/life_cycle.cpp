@@ -204,7 +204,7 @@ void ks_forget_request() {
     reset_request_flags();
     g.user_handler_open = g.cookie_pending = false;
     g.id = g.read_data = nullptr;
-    g.left_id = 0;
+    for (uint64_t& hash : g.left_ids) hash = 0;
     g.upload_progress = nullptr;
     g.session_array.set_undef();
     for (vval& cell : g.user_callables) cell.set_undef();
