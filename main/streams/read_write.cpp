@@ -93,9 +93,8 @@ int flush_kind(kiv_stream* stream) {
 void locate_appended(kiv_stream* stream, bool is_read) {
     if (stream->ops != &kiv_stream_stdio_ops || *stream->mode != 'a' || !std::strchr(stream->mode, '+') == is_read)
         return;
-    int64_t position;
     const bool is_file = S_ISREG(static_cast<kiv_stdio_stream_data*>(stream->abstract)->sb.st_mode);
-    if (is_file && stream->ops->seek(stream, 0, SEEK_CUR, &position) == 0) stream->position = position;
+    if (is_file) stream->ops->seek(stream, 0, SEEK_CUR, &stream->position);
 }
 
 // Reads without filters go straight into the caller's memory then, however much is asked for.

@@ -189,14 +189,14 @@ void fn_seek(vorn_execute_data* frame, vval* return_value) {
     }
     skl_fs_file_rewind(file);
     skl_fs_object& self = *file.self;
-    int64_t start = _kiv_stream_tell(file.stream);
+    int64_t start = file.stream->position;
     bool goes_on = !executor_globals.exception;
     while (goes_on && self.current_line_num < line) {
-        start = _kiv_stream_tell(file.stream);
+        start = file.stream->position;
         goes_on = skl_fs_file_read_line(self, file.stream);
     }
     // The empty line that follows the file's last line end counts as read already: nothing was left to read.
-    self.is_unread = goes_on && _kiv_stream_tell(file.stream) > start;
+    self.is_unread = goes_on && file.stream->position > start;
     self.is_behind_end = !executor_globals.exception && self.current_line_num < line;
 }
 

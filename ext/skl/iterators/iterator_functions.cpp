@@ -43,11 +43,15 @@ int skl_iterator_to_array_apply_keys(vorn_iterator* iterator, void* array) {
     return VORN_HASH_APPLY_KEEP;
 }
 
+VORN_NOINLINE void read_element(vorn_iterator* iterator) {
+    vval element = skl_step_current(iterator);
+    vval_release(&element);
+}
+
 int skl_iterator_count_apply(vorn_iterator* iterator, void* count) {
-    if (skl_fs_file_needs_reader(iterator->data)) {
-        vval record = skl_step_current(iterator);
-        vval_release(&record);
-    }
+    const vval& object = iterator->data;
+    if (object.is_object() && object.obj->handlers == &skl_fs_object_guard_handlers && skl_fs_file_needs_reader(object))
+        read_element(iterator);
     ++*static_cast<int64_t*>(count);
     return VORN_HASH_APPLY_KEEP;
 }
