@@ -2,8 +2,11 @@
 // system decides where it ends. What the server sent is kept under names that begin with "ORIG_".
 #include <strings.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
+#include <string>
 
 #include "Vorn/runtime/vorn.h"
 #include "Vorn/runtime/vorn_virtual_cwd.h"
@@ -65,6 +68,16 @@ size_t find_script(const char* path) {
     return length;
 }
 
+// Also when the server has left the path info behind the page, which may be missing.
+bool names_page(const char* path) {
+    for (const char* end = path; *end;) {
+        end += 1 + std::strcspn(end + 1, "/");
+        const string_view part{path, end};
+        if (is_script_name(part) && access((std::string{part} + "/.").c_str(), F_OK) != 0) return true; // no folder
+    }
+    return false;
+}
+
 struct request_path {
     const char* script_filename = find("SCRIPT_FILENAME");
     const char* path_translated = find("PATH_TRANSLATED");
@@ -81,8 +94,8 @@ struct request_path {
     // False: there is no such file.
     bool ask_file_system() {
         // A page is the script itself. What follows it in a rewritten address can be a visitor's file.
-        const bool names_page = script_filename && is_script_name(script_filename);
-        const char* redirect_url = names_page ? nullptr : find("REDIRECT_URL");
+        const char* redirect_url = find("REDIRECT_URL");
+        if (redirect_url && script_filename && names_page(script_filename)) redirect_url = nullptr;
         const char* document_root = find("DOCUMENT_ROOT");
         const char* name = script_name;
         if (!document_root && core_globals.doc_root) document_root = put("DOCUMENT_ROOT", core_globals.doc_root);

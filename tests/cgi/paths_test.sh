@@ -41,6 +41,11 @@ for file in up/photo.jpg none; do
     expect 0 "SCRIPT_FILENAME=/www/app.kiv SCRIPT_NAME=/app.kiv PATH_INFO=/$file PATH_TRANSLATED=/www/$file KIV_SELF=/app.kiv/$file" \
         request SCRIPT_FILENAME=$www/app.kiv SCRIPT_NAME=/app.kiv PATH_INFO=/$file PATH_TRANSLATED=$www/$file REDIRECT_URL=/small
 done
+# ... which can stand behind the page's name, too
+rewritten() { request SCRIPT_FILENAME=$www/$1 PATH_INFO=/up/photo.jpg PATH_TRANSLATED=$www/up/photo.jpg REDIRECT_URL=/small; }
+expect 0 "SCRIPT_FILENAME=/www/app.kiv *" rewritten app.kiv/up/photo.jpg
+expect 255 "$missing" rewritten none.kiv/up/photo.jpg
+expect 0 ran rewritten folder.kiv/interpreter
 
 # there is no script, or what is there isn't one
 expect 255 "$missing" request SCRIPT_FILENAME=$www/none.kiv SCRIPT_NAME=/none.kiv
