@@ -489,13 +489,14 @@ void skl_fs_file_free_line(skl_fs_object& self) {
     vval_replace(&self.current_value, &nothing);
 }
 
-// A script's `next` may have read already; then the record is there.
-bool skl_fs_file_needs_reader(const vval& object) {
-    if (!object.is_object() || !instanceof_function(object.obj->ce, skl_ce_SklFileObject)) return false;
-    auto* self = vorn_native<skl_fs_object>(object.obj);
+bool skl_fs_file_needs_reader(vorn_object* object) {
+    if (!instanceof_function(object->ce, skl_ce_SklFileObject)) return false;
+    auto* self = vorn_native<skl_fs_object>(object);
+    if (self->flags & READ_AHEAD) return false;
+    // A script's `next` may have read already; then the record is there.
     vorn_override next{};
-    if (holds_record(*self)) next.find(object.obj->ce, "next");
-    return !(self->flags & READ_AHEAD) && !next;
+    if (holds_record(*self)) next.find(object->ce, "next");
+    return !next;
 }
 
 void skl_fs_declare_files() {

@@ -117,7 +117,7 @@ void skl_fs_dir_advance(skl_fs_object& self);
 void skl_fs_file_free_line(skl_fs_object& self);
 
 // Whether a walk over the object comes to an end only if `current` is called for each element.
-bool skl_fs_file_needs_reader(const vval& object);
+bool skl_fs_file_needs_reader(vorn_object* object);
 
 // Methods that work on the name part of a path or on a directory's entry.
 void skl_fs_get_extension(vorn_execute_data* frame, vval* result, std::string_view (*name_of)(skl_fs_object&));

@@ -49,8 +49,9 @@ VORN_NOINLINE void read_element(vorn_iterator* iterator) {
 }
 
 int skl_iterator_count_apply(vorn_iterator* iterator, void* count) {
-    const vval& object = iterator->data;
-    if (object.is_object() && object.obj->handlers == &skl_fs_object_guard_handlers && skl_fs_file_needs_reader(object))
+    // The handlers tell files from most other objects without a call.
+    const vval& data = iterator->data;
+    if (data.is_object() && data.obj->handlers == &skl_fs_object_guard_handlers && skl_fs_file_needs_reader(data.obj))
         read_element(iterator);
     ++*static_cast<int64_t*>(count);
     return VORN_HASH_APPLY_KEEP;
