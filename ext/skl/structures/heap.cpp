@@ -277,11 +277,15 @@ template <class Heap> struct heap_class {
         Heap* self;
         if (!read_args(frame, this_record(self))) return;
         self->seen = -1;
-        self->looping = self->count > 0;
+        // foreach calls the methods of a subclass from native code, so next() knows it without this mark, which would
+        // stay when the loop is left early. Only a next() of the script's own hides the call.
+        vorn_override next{};
+        next.find(self->std.ce, "next");
+        if (next || !frame->has(FRAME_TOP)) self->looping = self->count > 0;
     }
     static void next(vorn_execute_data* frame, vval*) {
         auto* self = vorn_this<Heap>(frame);
-        self->next(self->looping);
+        self->next(self->looping || frame->has(FRAME_TOP));
         read_args(frame);
     }
     static void is_corrupted(vorn_execute_data* frame, vval* return_value) {
