@@ -93,7 +93,7 @@ int flush_kind(kiv_stream* stream) {
 // the system stands elsewhere than the script.
 void locate_appended(kiv_stream* stream, bool is_read) {
     if (stream->ops != &kiv_stream_stdio_ops || *stream->mode != 'a' || !std::strchr(stream->mode, '+') == is_read ||
-        kiv_stream_buffered(stream))
+        kiv_stream_buffered(stream) || !kiv_stream_can_seek(stream))
         return;
     const bool is_file = S_ISREG(static_cast<kiv_stdio_stream_data*>(stream->abstract)->sb.st_mode);
     if (is_file) stream->ops->seek(stream, 0, SEEK_CUR, &stream->position);
