@@ -92,9 +92,9 @@ int flush_kind(kiv_stream* stream) {
 // it is never read, the system is asked only for those who want to know: logs don't pay for it. After reading ahead,
 // the system stands elsewhere than the script.
 void locate_appended(kiv_stream* stream, bool is_read) {
-    if (stream->ops != &kiv_stream_stdio_ops || *stream->mode != 'a' || !std::strchr(stream->mode, '+') == is_read ||
-        kiv_stream_buffered(stream) || !kiv_stream_can_seek(stream))
-        return;
+    if (stream->ops != &kiv_stream_stdio_ops || *stream->mode != 'a') return;
+    const bool can_read = std::strchr(stream->mode, '+');
+    if (can_read != is_read || kiv_stream_buffered(stream) || !kiv_stream_can_seek(stream)) return;
     const bool is_file = S_ISREG(static_cast<kiv_stdio_stream_data*>(stream->abstract)->sb.st_mode);
     if (is_file) stream->ops->seek(stream, 0, SEEK_CUR, &stream->position);
 }

@@ -45,6 +45,18 @@ stop_kiv() {
     [[ ! $kiv ]] || wait "$kiv"
     kiv=
 }
+# talk LAST BODY NAME=VALUE ...: asks at kiv.sock without nginx. The body comes in one record, and behind it one of the
+# type LAST without content: 5 ends the body. 0: the client hangs up instead.
+talk() {
+    perl -MIO::Socket::UNIX -e '($last, $body, @variables) = @ARGV;
+        sub record { pack "C2n2x2a*", 1, $_[0], 1, length $_[1], $_[1] }
+        sub pair { pack "N2a*a*", length($_[0]) | 1 << 31, length($_[1]) | 1 << 31, @_ }
+        $s = IO::Socket::UNIX->new("kiv.sock") or die;
+        print $s record(1, pack "nx6", 1), record(4, join "", map { pair(split /=/, $_, 2) } @variables), record(4),
+            $body ne "" ? record(5, $body) : "", $last ? record($last) : "";
+        shutdown $s, 1;
+        print <$s>' "$@" | tr -d '\0\r'
+}
 
 # start_nginx [ADDRESS]: in front of kiv.sock, or of a port
 start_nginx() {

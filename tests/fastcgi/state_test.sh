@@ -66,11 +66,7 @@ stop_kiv
 printf '[PATH=%s/www]\ndefault_mimetype = by/path\nopen_basedir = %s/www\n' "$work" "$work" >kiv.ini
 start_kiv -c kiv.ini -d "doc_root=$work/www"
 type_of() {
-    perl -MIO::Socket::UNIX -e '%v = (REDIRECT_STATUS => 200, SCRIPT_NAME => "/next.kiv", SCRIPT_FILENAME => shift);
-        $v = join "", map { pack "N2a*a*", length() | 1 << 31, length($v{$_}) | 1 << 31, $_, $v{$_} } keys %v;
-        $s = IO::Socket::UNIX->new("kiv.sock") or die;
-        print $s pack("C2n2x2nx6", 1, 1, 1, 8, 1), map { pack "C2n2x2a*", 1, $$_[0], 1, length $$_[1], $$_[1] } [4, $v], [4], [5];
-        print <$s>' "$1" | tr -d '\0\r' | sed -n 's/^Content-type: //p'
+    talk 5 "" REDIRECT_STATUS=200 SCRIPT_NAME=/next.kiv "SCRIPT_FILENAME=$1" | sed -n 's/^Content-type: //p'
 }
 echo '<?kiv if ($type = @file_get_contents("type")) header("Content-type: $type");' >www/next.kiv
 echo of/site >www/type

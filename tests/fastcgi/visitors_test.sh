@@ -34,15 +34,10 @@ field=
 # a form whose visitor goes in the middle isn't taken for a whole one, but a page hears of a file that was cut off
 echo '<?kiv echo "ran ", implode(",", $_POST + array_column($_FILES, "error")), "\n";' >www/cut.kiv
 multipart='multipart/form-data; boundary=B' part=$'--B\r\nContent-Disposition: form-data; name='
-# cut RECORD TYPE BODY [LENGTH]: the body comes in one record, then one of this type without content, or 0: the end
+# cut LAST TYPE BODY [LENGTH]
 cut() {
-    perl -MIO::Socket::UNIX -e '($last, $type, $body, $length) = @ARGV; sub record { pack "C2n2x2a*", 1, $_[0], 1, length $_[1], $_[1] }
-        %v = (REQUEST_METHOD => "POST", SCRIPT_FILENAME => "www/cut.kiv", CONTENT_TYPE => $type, CONTENT_LENGTH => $length || 999);
-        $s = IO::Socket::UNIX->new("kiv.sock") or die;
-        print $s record(1, pack "nx6", 1), record(4, join "", map { pack "C2a*a*", length, length $v{$_}, $_, $v{$_} } keys %v),
-            record(4), record(5, $body), $last ? record($last) : "";
-        shutdown $s, 1;
-        print <$s>' "$@" | tr -d '\r\0' | grep -ao 'Status: ...\|ran.*'
+    talk "$1" "$3" REQUEST_METHOD=POST SCRIPT_FILENAME=www/cut.kiv "CONTENT_TYPE=$2" "CONTENT_LENGTH=${4:-999}" |
+        grep -ao 'Status: ...\|ran.*'
 }
 for last in 0 2; do # the server hangs up, or sends FCGI_ABORT_REQUEST
     expect 0 "Status: 400" cut $last application/x-www-form-urlencoded price=1

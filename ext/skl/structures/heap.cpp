@@ -60,7 +60,7 @@ template <size_t Cells> struct skl_heap_object {
     bool smallest_first;
     bool corrupted; // a comparison did not return
     bool sifting;
-    bool looping; // a script has called rewind(), and the heap was not empty since
+    bool looping; // a script steps through the heap itself since rewind(), and it was not empty since
     vorn_override compare_method;
     vorn_override count_method;
 
