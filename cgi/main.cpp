@@ -76,40 +76,20 @@ bool open_script(vorn_file_handle* script) {
 }
 
 // What is read for the look stays in the stream's buffer.
-bool begins_with_hash(void* file) {
-    auto* stream = static_cast<kiv_stream*>(file);
+bool next_byte_is(kiv_stream* stream, char byte) {
     _kiv_stream_fill_read_buffer(stream, 1);
-    return kiv_stream_buffered(stream) && stream->readbuf[stream->readpos] == '#';
+    return kiv_stream_buffered(stream) && stream->readbuf[stream->readpos] == byte;
 }
 
 // Passes over a first line such as "#!/usr/bin/kiv-cgi".
-void skip_shebang_line(vorn_file_handle* script) {
-    struct source {
-        int (*get)(void* file);
-        void (*go_back)(void* file, bool to_start); // to the start, or by one byte
-        void* file;
-    };
-    source from;
-    if (script->type == VORN_HANDLE_FP && script->handle.fp != stdin) {
-        from = {[](void* file) { return std::getc(static_cast<FILE*>(file)); },
-                [](void* file, bool to_start) {
-                    std::fseek(static_cast<FILE*>(file), to_start ? 0 : -1, to_start ? SEEK_SET : SEEK_CUR);
-                },
-                script->handle.fp};
-    } else if (script->type == VORN_HANDLE_STREAM && begins_with_hash(script->handle.stream.stream_handle)) {
-        from = {[](void* file) { return _kiv_stream_getc(static_cast<kiv_stream*>(file)); },
-                [](void* file, bool to_start) {
-                    auto* stream = static_cast<kiv_stream*>(file);
-                    _kiv_stream_seek(stream, to_start ? 0 : _kiv_stream_tell(stream) - 1, SEEK_SET);
-                },
-                script->handle.stream.stream_handle};
-    } else {
-        return;
-    }
-    int c = from.get(from.file);
-    if (c != '#') return from.go_back(from.file, true);
-    while (c != '\n' && c != '\r' && c != EOF) c = from.get(from.file);
-    if (c == '\r' && (c = from.get(from.file)) != '\n' && c != EOF) from.go_back(from.file, false);
+void skip_shebang_line(const vorn_file_handle* script) {
+    if (script->type != VORN_HANDLE_STREAM) return; // standard input is read as it is
+    auto* stream = static_cast<kiv_stream*>(script->handle.stream.stream_handle);
+    if (!next_byte_is(stream, '#')) return;
+    int c;
+    do c = _kiv_stream_getc(stream);
+    while (c != '\n' && c != '\r' && c != EOF);
+    if (c == '\r' && next_byte_is(stream, '\n')) _kiv_stream_getc(stream);
     compiler_globals.start_lineno = 2;
 }
 
