@@ -13,57 +13,6 @@ void vorn_check_nesting() {
     if (vorn_stack_is_short()) vorn_error_noreturn(E_COMPILE_ERROR, "Code is nested too deeply");
 }
 
-extern "C" {
-
-vorn_binary_function get_binary_op(int opcode) {
-    switch (opcode) {
-    case VORN_ADD:
-    case VORN_ASSIGN_ADD: return add_function;
-    case VORN_SUB:
-    case VORN_ASSIGN_SUB: return sub_function;
-    case VORN_MUL:
-    case VORN_ASSIGN_MUL: return mul_function;
-    case VORN_DIV:
-    case VORN_ASSIGN_DIV: return div_function;
-    case VORN_MOD:
-    case VORN_ASSIGN_MOD: return mod_function;
-    case VORN_SL:
-    case VORN_ASSIGN_SL: return shift_left_function;
-    case VORN_SR:
-    case VORN_ASSIGN_SR: return shift_right_function;
-    case VORN_CONCAT:
-    case VORN_ASSIGN_CONCAT:
-    case VORN_FAST_CONCAT: return concat_function;
-    case VORN_BW_OR:
-    case VORN_ASSIGN_BW_OR: return bitwise_or_function;
-    case VORN_BW_AND:
-    case VORN_ASSIGN_BW_AND: return bitwise_and_function;
-    case VORN_BW_XOR:
-    case VORN_ASSIGN_BW_XOR: return bitwise_xor_function;
-    case VORN_BOOL_XOR: return boolean_xor_function;
-    case VORN_IS_IDENTICAL: return is_identical_function;
-    case VORN_IS_NOT_IDENTICAL: return is_not_identical_function;
-    case VORN_IS_EQUAL:
-    case VORN_CASE: return is_equal_function;
-    case VORN_IS_NOT_EQUAL: return is_not_equal_function;
-    case VORN_IS_SMALLER: return is_smaller_function;
-    case VORN_IS_SMALLER_OR_EQUAL: return is_smaller_or_equal_function;
-    case VORN_POW:
-    case VORN_ASSIGN_POW: return pow_function;
-    case VORN_SPACESHIP: return compare_function;
-    default: return nullptr;
-    }
-}
-
-vorn_unary_function get_unary_op(int opcode) {
-    switch (opcode) {
-    case VORN_BW_NOT: return bitwise_not_function;
-    case VORN_BOOL_NOT: return boolean_not_function;
-    default: return nullptr;
-    }
-}
-}
-
 static bool is_not_numeric(const vval* value) {
     int64_t integer;
     double number;

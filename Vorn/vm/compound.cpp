@@ -65,25 +65,6 @@ VORN_NOINLINE Next append_to_member(Frame* f, Next op, vval* cell) {
     return f->opline + 2;
 }
 
-using Operator = int (*)(vval* result, vval* op1, vval* op2);
-
-Operator operator_of(uint8_t opcode) {
-    switch (opcode) {
-    case VORN_ASSIGN_ADD: return add_function;
-    case VORN_ASSIGN_SUB: return sub_function;
-    case VORN_ASSIGN_MUL: return mul_function;
-    case VORN_ASSIGN_DIV: return div_function;
-    case VORN_ASSIGN_MOD: return mod_function;
-    case VORN_ASSIGN_SL: return shift_left_function;
-    case VORN_ASSIGN_SR: return shift_right_function;
-    case VORN_ASSIGN_CONCAT: return concat_function;
-    case VORN_ASSIGN_BW_OR: return bitwise_or_function;
-    case VORN_ASSIGN_BW_AND: return bitwise_and_function;
-    case VORN_ASSIGN_BW_XOR: return bitwise_xor_function;
-    default: return pow_function;
-    }
-}
-
 bool is_number(const vval* value) { return value->is_long() || value->is_double(); }
 
 // Does the operator surely run no script code: no notice, no conversion of an object?
@@ -98,7 +79,7 @@ bool change_in_place(Next op, vval* cell, vval* value, vval* to) {
     cell = vval_deref(cell);
     value = vval_deref(value);
     if (!is_quiet(op->opcode, cell, value)) return false;
-    operator_of(op->opcode)(cell, cell, value);
+    get_binary_op(op->opcode)(cell, cell, value);
     if (to) vval_copy(to, cell);
     return true;
 }
@@ -108,7 +89,7 @@ bool compute(Next op, vval* cell, vval* value, vval* changed) {
     vval operand; // script code may change the variable that it comes from
     vval_copy_deref(&operand, value);
     vval_copy_deref(changed, cell);
-    bool done = operator_of(op->opcode)(changed, changed, &operand) == SUCCESS;
+    bool done = get_binary_op(op->opcode)(changed, changed, &operand) == SUCCESS;
     vval_release(&operand);
     if (!done) vval_release(changed);
     return done;
