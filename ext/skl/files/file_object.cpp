@@ -39,9 +39,9 @@ enum class outcome {
 
 // Makes the next line the current record. `whole`, if wanted, gets it with its line end, for the caller to release.
 outcome skl_fs_file_read(skl_fs_object& self, kiv_stream* stream, vorn_string** whole = nullptr) {
-    bool had_record = holds_record(self);
+    bool had_record = holds_record(self), is_promised = self.is_promised;
     skl_fs_file_free_line(self);
-    if (_kiv_stream_eof(stream)) return outcome::failed;
+    if (_kiv_stream_eof(stream) && !is_promised) return outcome::failed;
     vorn_string* line = kiv_stream_read_line(stream, self.max_line_len ? self.max_line_len : SIZE_MAX);
     bool is_stalled = !line && !stream->eof;
     if (!line) line = vorn_empty_string;
@@ -151,7 +151,9 @@ void fn_valid(vorn_execute_data* frame, vval* return_value) {
     if (!read_args(frame, this_record(self))) return;
     if (self->flags & READ_AHEAD) return return_value->set_bool(holds_record(*self) && !self->is_behind_end);
     kiv_stream* stream = self->stream();
-    return_value->set_bool(stream && (!_kiv_stream_eof(stream) || self->is_unread));
+    bool has_more = stream && !_kiv_stream_eof(stream);
+    self->is_promised = stream && !has_more && self->is_unread;
+    return_value->set_bool(has_more || self->is_promised);
 }
 
 void fn_current(vorn_execute_data* frame, vval* return_value) {
@@ -483,7 +485,7 @@ bool skl_fs_file_open(skl_fs_object& self, vorn_string* name, std::string_view m
 }
 
 void skl_fs_file_free_line(skl_fs_object& self) {
-    self.is_unread = self.is_behind_end = false;
+    self.is_unread = self.is_promised = self.is_behind_end = false;
     skl_fs_store(self.current_line, nullptr);
     vval nothing{};
     vval_replace(&self.current_value, &nothing);

@@ -52,6 +52,7 @@ struct skl_fs_object {
     vorn_override get_current_line;
     skl_csv_control csv;
     bool is_unread;     // seek has read the current record, and nobody has taken it or read on
+    bool is_promised;   // valid said yes only because of that record, so reading on gives an empty line before it fails
     bool is_behind_end; // seek went there; the current record is the last one, if any
 
     void release();
