@@ -63,7 +63,7 @@ start_nginx() {
     local try port
     for try in {1..50}; do
         port=$((20000 + RANDOM % 12000))
-        sed -e "s|8080|$port|; s|root /var/www/html|root www|; s|unix:/run/kiv/kiv.sock|${1:-unix:kiv.sock}|" \
+        sed -e "s|8080|$port|; s|root /var/www/site|root www|; s|unix:/run/kiv/kiv.sock|${1:-unix:kiv.sock}|" \
             -e "s|client_max_body_size 8m|client_max_body_size 0|" \
             -e "s|^http {|& large_client_header_buffers 8 16k; ${nginx_settings:-}|" \
             "$tests/../examples/web/nginx.conf" >nginx.conf

@@ -112,7 +112,7 @@ install -d -m 777 site/data
 echo "session.save_path = $work/system/var/lib/kiv/sessions" >>"$ini"
 plain_cgi() {
     local sanitizers=$(printf '"%s" => "%s", ' ASAN_OPTIONS "${ASAN_OPTIONS:-}" USE_VORN_ALLOC "${USE_VORN_ALLOC:-1}")
-    sed -e "s|8080|$PORT|; s|/var/www/html|$work/site/public|; s|\"/usr/bin/|\"$work/system/usr/bin/|" \
+    sed -e "s|8080|$PORT|; s|/var/www/site|$work/site/public|; s|\"/usr/bin/|\"$work/system/usr/bin/|" \
         -e "s|\"KIVRC\" => \"|$sanitizers&$work/system|" "$root/examples/web/lighttpd.conf" >lighttpd.conf
     ((EUID == 0)) || sed -i '/^server.\(user\|group\)name/d' lighttpd.conf
     exec lighttpd -D -f lighttpd.conf
