@@ -86,7 +86,7 @@ void kiv_libxml_ctx_warning(void* parser, const char* format, ...) {
     va_end(arguments);
 }
 
-void kiv_libxml_structured_error_handler(void*, xmlError* error) {
+void kiv_libxml_structured_error_handler(void*, kiv_libxml_given_error* error) {
     if (!kiv_libxml_globals.error_list) return;
     if (xmlCopyError(error, new_record()) != 0) vorn_llist_remove_tail(kiv_libxml_globals.error_list);
 }

@@ -53,6 +53,13 @@ struct kiv_libxml_node_object {
 
 using kiv_libxml_export_node = xmlNode* (*)(vval* object);
 
+// What the library gives to a handler of structured errors.
+#if LIBXML_VERSION < 21200
+using kiv_libxml_given_error = xmlError;
+#else
+using kiv_libxml_given_error = const xmlError;
+#endif
+
 extern "C" {
 
 extern kiv_libxml_state kiv_libxml_globals;
@@ -72,7 +79,7 @@ bool kiv_libxml_disable_entity_loader(bool disable);
 void kiv_libxml_error_handler(void* unused, const char* format, ...) VORN_PRINTF(2, 3);
 void kiv_libxml_ctx_error(void* parser, const char* format, ...) VORN_PRINTF(2, 3);
 void kiv_libxml_ctx_warning(void* parser, const char* format, ...) VORN_PRINTF(2, 3);
-void kiv_libxml_structured_error_handler(void* unused, xmlError* error);
+void kiv_libxml_structured_error_handler(void* unused, kiv_libxml_given_error* error);
 
 // Adds the text to the errors that the script collects, or else reports it at this level.
 void kiv_libxml_issue_error(int level, const char* text);

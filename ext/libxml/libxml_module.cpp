@@ -1,4 +1,5 @@
 // The module "libxml": its functions and constants, and when the library gets its hooks.
+#include <dlfcn.h>
 #include <libxml/HTMLparser.h>
 #include <libxml/relaxng.h>
 #include <libxml/xmlsave.h>
@@ -17,7 +18,7 @@ kiv_libxml_state kiv_libxml_globals;
 
 namespace {
 
-constexpr char library[] = "libxml2.so.2";
+constexpr char library[] = LIBXML2_FILE;
 
 bool kiv_libxml_hooks_per_request = true; // under a server that may use the library itself
 bool kiv_libxml_initialized;              // until then, nothing here calls the library unless a script asks for it
@@ -27,6 +28,12 @@ void set_hooks(bool on) {
     xmlSetGenericErrorFunc(nullptr, on ? kiv_libxml_error_handler : nullptr);
     xmlParserInputBufferCreateFilenameDefault(on ? kiv_libxml_input_buffer_create : nullptr);
     xmlOutputBufferCreateFilenameDefault(on ? kiv_libxml_output_buffer_create : nullptr);
+}
+
+// The version that runs. It is in a variable of the library, which has no stub: see cmake/FirstUse.cmake.
+const char* loaded_version() {
+    xmlInitParser(); // loads the library
+    return *static_cast<const char* const*>(dlsym(dlopen(library, RTLD_LAZY), "xmlParserVersion"));
 }
 
 // The properties of a LibXMLError, as an array.
@@ -155,7 +162,7 @@ int kiv_libxml_module_startup(int, int module_number) {
     const vorn_constant_entry versions[] = {
         {"LIBXML_VERSION", LIBXML_VERSION},
         {"LIBXML_DOTTED_VERSION", LIBXML_DOTTED_VERSION},
-        {"LIBXML_LOADED_VERSION", kiv_libxml_initialized ? xmlParserVersion : LIBXML_VERSION_STRING},
+        {"LIBXML_LOADED_VERSION", kiv_libxml_initialized ? loaded_version() : LIBXML_VERSION_STRING},
     };
     vorn_register_constants(versions, module_number);
     vorn_register_constants(constants, module_number);
@@ -198,7 +205,7 @@ void kiv_libxml_module_info(vorn_module_entry*) {
     kiv_info_print_table_start();
     kiv_info_print_table_row(2, "libXML support", "active");
     kiv_info_print_table_row(2, "libXML Compiled Version", LIBXML_DOTTED_VERSION);
-    kiv_info_print_table_row(2, "libXML Loaded Version", xmlParserVersion);
+    kiv_info_print_table_row(2, "libXML Loaded Version", loaded_version());
     kiv_info_print_table_row(2, "libXML streams", "enabled");
     kiv_info_print_table_end();
 }
