@@ -257,8 +257,7 @@ void fn_digest(vorn_execute_data* frame, vval* return_value) {
     if (!algorithm) return kiv_warn(UNKNOWN_DIGEST);
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length;
-    if (EVP_Digest(data.data(), data.size(), digest, &length, algorithm, nullptr))
-        return_value->set_string(digest_string(digest, length, raw));
+    if (make_digest(data, algorithm, digest, &length)) return_value->set_string(digest_string(digest, length, raw));
 }
 
 void fn_pbkdf2(vorn_execute_data* frame, vval* return_value) {

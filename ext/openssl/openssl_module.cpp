@@ -323,11 +323,27 @@ vorn_string* kiv_openssl_cert_fingerprint(const X509* cert, const char* digest_n
     const EVP_MD* method = EVP_get_digestbyname(digest_name);
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length;
-    if (!method || !X509_digest(cert, method, digest, &length)) {
+    unsigned char* bytes = nullptr;
+    const int size = method ? i2d_X509(cert, &bytes) : 0;
+    const bool made = size > 0 && make_digest(text_of(bytes, size), method, digest, &length);
+    OPENSSL_free(bytes);
+    if (!made) {
         fail(method ? "Could not generate signature" : "Unknown signature algorithm");
         return nullptr;
     }
     return digest_string(digest, length, raw);
+}
+
+// SHAKE gives as many bytes as one asks for, and newer versions of the library must be asked.
+bool kiv_openssl::make_digest(std::string_view data, const EVP_MD* method, unsigned char* digest, unsigned* length) {
+    if (!(EVP_MD_get_flags(method) & EVP_MD_FLAG_XOF))
+        return EVP_Digest(data.data(), data.size(), digest, length, method, nullptr);
+    *length = EVP_MD_is_a(method, "SHAKE128") ? 16 : 32;
+    EVP_MD_CTX* run = EVP_MD_CTX_new();
+    const bool made = run && EVP_DigestInit_ex(run, method, nullptr) &&
+                      EVP_DigestUpdate(run, data.data(), data.size()) && EVP_DigestFinalXOF(run, digest, *length);
+    EVP_MD_CTX_free(run);
+    return made;
 }
 
 vorn_string* kiv_openssl::digest_string(const unsigned char* digest, size_t length, bool raw) {

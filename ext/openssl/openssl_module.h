@@ -107,6 +107,8 @@ inline std::string_view text_of(const ASN1_STRING* string) {
 // Where the library or a reader goes by the first NUL, a text with one in it could pass for a shorter one.
 inline bool has_nul(std::string_view text) { return text.find('\0') != text.npos; }
 
+// Fills in the digest, of EVP_MAX_MD_SIZE bytes at most, and its length.
+bool make_digest(std::string_view data, const EVP_MD* method, unsigned char* digest, unsigned* length);
 // A new string with the digest, raw or in hexadecimal.
 vorn_string* digest_string(const unsigned char* digest, size_t length, bool raw);
 
