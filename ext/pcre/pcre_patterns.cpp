@@ -160,8 +160,8 @@ pcre2_code* compile(const pattern_text& text, vorn_string* locale) {
     return re;
 }
 
-// The library has one code for a system that gives no memory for machine code, and for patterns that it can't
-// translate.
+// Older versions of the library have one code for a system that gives no memory for machine code, and for patterns that
+// they can't translate.
 bool has_memory_for_code() {
     int error;
     size_t offset;
@@ -172,6 +172,8 @@ bool has_memory_for_code() {
 }
 
 void report_jit_error(int error) {
+    constexpr int JIT_UNSUPPORTED = -68;  // older headers have no name for it
+    if (error == JIT_UNSUPPORTED) return; // the pattern works all the same
     if (error == PCRE2_ERROR_NOMEMORY) {
         if (has_memory_for_code()) return;
         pcre_globals.jit = false;
