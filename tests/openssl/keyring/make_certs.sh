@@ -20,7 +20,7 @@ issue self self 127.0.0.1
 issue deep middle 127.0.0.1
 cat middle.crt >>deep.pem
 mask=MASK:0x800 issue wide ca 扡湫⹯湥 # in two-byte letters, as the system's default never writes a name
-days=-1 issue expired ca 127.0.0.1
+days=0 issue expired ca 127.0.0.1 # over as it begins, since newer programs refuse an end before the beginning
 key=(rsa:1024)
 issue weak ca 127.0.0.1
 openssl pkey -in good.key -aes128 -passout pass:secret -out locked.key
