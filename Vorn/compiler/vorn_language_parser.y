@@ -5,6 +5,7 @@
 %define api.pure full
 %define api.token.prefix {VORN_}
 %define parse.error custom
+%initial-action { (void)yynerrs; } // newer compilers warn of a variable that is only counted up
 %expect 0
 
 %code top {

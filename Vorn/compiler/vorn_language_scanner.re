@@ -412,7 +412,7 @@ no_label = [^a-zA-Z0-9_\x80-\xff];
 newline = "\r" | "\n" | "\r\n";
 whitespace = [ \n\r\t]+;
 blanks = [ \t]*;
-character = [;:,.\[\]()|^&+/*=%!~$<>?@-];
+character = [;:,.[\]()|^&+/*=%!~$<>?@-];
 any = [^];
 
 <CODE> 'exit' | 'die' { return take(cursor, T_EXIT); }

@@ -4,6 +4,7 @@
 %define api.prefix {vorn_ini_}
 %define api.pure full
 %define parse.error custom
+%initial-action { (void)yynerrs; } // newer compilers warn of a variable that is only counted up
 %expect 0
 
 %code top {

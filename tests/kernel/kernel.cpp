@@ -134,7 +134,7 @@ int register_netdevice(net_device* device) {
     EXPECT_TRUE(is_rtnl_taken);
     kernel.calls.push_back("register device");
     if (!strcmp(device->name, "dummy%d"))
-        snprintf(device->name, sizeof device->name, "dummy%zu", kernel.devices.size());
+        snprintf(device->name, sizeof device->name, "dummy%u", static_cast<unsigned>(kernel.devices.size()));
     int result = device->netdev_ops->ndo_init(device);
     if (result) return result;
     if (fails(kernel.failing_registration)) {

@@ -2,6 +2,7 @@
 // bridge.
 #include <libxml/parserInternals.h>
 
+#include <cstdlib>
 #include <utility>
 
 #include "Vorn/objects/vorn_native_class.h"

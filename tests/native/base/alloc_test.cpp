@@ -46,7 +46,7 @@ TEST_F(Alloc, SizesAreRoundedToTheirClass) {
                                {2 * mb - 4096, 2 * mb - 4096},
                                {2 * mb - 4095, 2 * mb},
                                {3 * mb + 1, 3 * mb + 4096}};
-    for (auto [asked, given] : cases) {
+    for (auto& [asked, given] : cases) {
         void* block = _emalloc(asked);
         EXPECT_EQ(_vorn_mem_block_size(block), given) << asked;
         EXPECT_EQ(vorn_memory_usage(false), given + (given >= 2 * mb ? 24 : 0)) << asked;

@@ -87,7 +87,7 @@ TEST(Strings, ResizingAndSeparatingTakeOverTheHolder) {
 TEST(Builders, GrowBy256BytesThenByPages) {
     const size_t cases[][2] = {{1, 231}, {231, 231}, {232, 4071}, {4071, 4071}, {4072, 8167}};
     for (bool persistent : {false, true})
-        for (auto [length, capacity] : cases) {
+        for (auto& [length, capacity] : cases) {
             smart_str b{};
             smart_str_extend(&b, length, persistent);
             EXPECT_EQ(b.a, capacity) << length;

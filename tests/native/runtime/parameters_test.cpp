@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Vorn/runtime/vorn_list.h"
 #include "native_call.h"
 #include "tests/native/objects/class_builder.h"
