@@ -46,6 +46,8 @@ int64_t compare_values(vval a, vval b) {
     return !executor_globals.exception && compare_function(&order, &a, &b) == SUCCESS ? order.num : 0;
 }
 
+template <class Heap> struct subclass_cursor;
+
 template <size_t Cells> struct skl_heap_object {
     using element = heap_element<Cells>;
     static constexpr bool is_queue = Cells == 2;
@@ -55,12 +57,11 @@ template <size_t Cells> struct skl_heap_object {
     element* elements;
     int64_t count;
     int64_t capacity;
-    int64_t seen = -1; // where the element stands that a script saw last; -1 when it has gone
+    int64_t served = -1; // where the element stands that foreach has served last; −1 when it has gone
     int32_t flags = is_queue ? EXTR_DATA : 0;
     bool smallest_first;
     bool corrupted; // a comparison did not return
     bool sifting;
-    bool looping; // a script steps through the heap itself since rewind(), and it was not empty since
     vorn_override compare_method;
     vorn_override count_method;
 
@@ -70,6 +71,8 @@ template <size_t Cells> struct skl_heap_object {
         smallest_first = instanceof_function(std.ce, skl_ce_SklMinHeap);
         compare_method.find(std.ce, "compare");
         count_method.find(std.ce, "count");
+        if (std.ce->get_iterator == vorn_user_it_create)
+            std.ce->get_iterator = skl_iterate_with<subclass_cursor<skl_heap_object>>;
     }
     void release() {
         for (element& each : all()) each.release();
@@ -101,10 +104,9 @@ template <size_t Cells> struct skl_heap_object {
     bool is_sound() const { return !corrupted || refuse("Heap is corrupted, heap properties are no longer ensured."); }
     bool may_change() const { return !sifting || refuse("Can't change a heap while it compares its elements"); }
 
-    // What scripts see of the top. The heap is not empty.
-    vval show_top() {
-        if (!sifting) seen = 0;
-        return pick(elements[0], flags);
+    // A loop gets the top now. It will step past that element, wherever it stands by then.
+    void serve_top() {
+        if (count && !sifting) served = 0;
     }
 
     // Above 0 when the first belongs nearer the top.
@@ -125,7 +127,7 @@ template <size_t Cells> struct skl_heap_object {
 
     void swap(int64_t a, int64_t b) {
         std::swap(elements[a], elements[b]);
-        if (VORN_UNLIKELY(seen >= 0)) seen = seen == a ? b : seen == b ? a : seen;
+        if (VORN_UNLIKELY(served >= 0)) served = served == a ? b : served == b ? a : served;
     }
 
     void append(const element& copied) {
@@ -161,8 +163,7 @@ template <size_t Cells> struct skl_heap_object {
     element remove_top() {
         swap(0, --count);
         element top = elements[count];
-        if (seen == count) seen = -1;
-        if (!count) looping = false;
+        if (served == count) served = -1;
         sift([this] {
             for (int64_t at = 0; at < count / 2;) {
                 // Where there is no right child, the sinking element stands in for it: that place was its own.
@@ -176,10 +177,10 @@ template <size_t Cells> struct skl_heap_object {
         return top;
     }
 
-    // A loop steps past the element that it served, though more urgent ones may have come since.
-    void next(bool in_loop) {
+    // Drops the element that stands there, or the top where none does (−1).
+    void drop(int64_t at) {
         if (!count || !may_change()) return;
-        while (in_loop && seen > 0) swap(seen, (seen - 1) / 2);
+        for (; at > 0; at = (at - 1) / 2) swap(at, (at - 1) / 2);
         remove_top().release();
     }
 
@@ -193,16 +194,41 @@ template <class Heap> struct heap_cursor : vorn_native_cursor<Heap> {
     vval* current() {
         vorn_user_it_invalidate_current(&this->it);
         if (!record().is_sound() || !valid()) return nullptr;
-        vval picked = record().show_top();
+        record().serve_top();
+        vval picked = pick(record().elements[0], record().flags);
         vval_replace(&this->value, &picked);
         return picked.is_undef() ? nullptr : &this->value;
     }
     void key(vval* key) { key->set_long(record().count - 1); }
     void next() {
         vorn_user_it_invalidate_current(&this->it);
-        if (record().is_sound()) record().next(true);
+        if (record().is_sound()) record().drop(record().served); // though more urgent ones may have come since
     }
-    void rewind() { record().seen = -1; }
+    void rewind() { record().served = -1; }
+};
+
+// It calls the methods, since any of them may be the script's own. But unless next() is, it steps by itself: only a
+// cursor knows which element it has served.
+template <class Heap> struct subclass_cursor : vorn_native_cursor<Heap> {
+    using vorn_native_cursor<Heap>::record;
+    vorn_override next_method;
+
+    void init() { next_method.find(this->ce, "next"); }
+    bool valid() { return vorn_user_it_valid(&this->it) == SUCCESS; }
+    vval* current() {
+        if (this->value.is_undef()) record().serve_top();
+        return vorn_user_it_get_current_data(&this->it);
+    }
+    void key(vval* key) { vorn_user_it_get_current_key(&this->it, key); }
+    void next() {
+        if (next_method) return vorn_user_it_move_forward(&this->it);
+        vorn_user_it_invalidate_current(&this->it);
+        record().drop(record().served);
+    }
+    void rewind() {
+        record().served = -1;
+        vorn_user_it_rewind(&this->it);
+    }
 };
 
 void give(vval* return_value, vval picked) {
@@ -252,13 +278,15 @@ template <class Heap> struct heap_class {
     static void top(vorn_execute_data* frame, vval* return_value) {
         Heap* self;
         if (!read_args(frame, this_record(self)) || !self->is_sound()) return;
-        if (self->count) give(return_value, self->show_top());
+        if (self->count) give(return_value, pick(self->elements[0], self->flags));
         else refuse("Can't peek at an empty heap");
     }
 
     static void current(vorn_execute_data* frame, vval* return_value) {
         Heap* self;
-        if (read_args(frame, this_record(self)) && self->count) give(return_value, self->show_top());
+        if (!read_args(frame, this_record(self)) || !self->count) return;
+        self->serve_top(); // a subclass's own current() may have changed the heap before it asks here
+        give(return_value, pick(self->elements[0], self->flags));
     }
 
     static void count(vorn_execute_data* frame, vval* return_value) {
@@ -273,19 +301,9 @@ template <class Heap> struct heap_class {
     static void key(vorn_execute_data* frame, vval* return_value) {
         if (read_args(frame)) return_value->set_long(vorn_this<Heap>(frame)->count - 1);
     }
-    static void rewind(vorn_execute_data* frame, vval*) {
-        Heap* self;
-        if (!read_args(frame, this_record(self))) return;
-        self->seen = -1;
-        // foreach calls the methods of a subclass from native code, so next() knows it without this mark, which would
-        // stay when the loop is left early. Only a next() of the script's own hides the call.
-        vorn_override next{};
-        next.find(self->std.ce, "next");
-        if (next || !frame->has(FRAME_TOP)) self->looping = self->count > 0;
-    }
+    static void rewind(vorn_execute_data* frame, vval*) { read_args(frame); }
     static void next(vorn_execute_data* frame, vval*) {
-        auto* self = vorn_this<Heap>(frame);
-        self->next(self->looping || frame->has(FRAME_TOP));
+        vorn_this<Heap>(frame)->drop(0); // also within foreach: by this, scripts keep the best ten of many
         read_args(frame);
     }
     static void is_corrupted(vorn_execute_data* frame, vval* return_value) {
