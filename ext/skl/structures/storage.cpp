@@ -40,7 +40,6 @@ struct skl_storage_object {
     int64_t index;      // counts the calls of next()
     int64_t flags;      // of a MultipleIterator
     bool has_moved;     // the cursor may have left the first entry
-    bool looping;       // a script has called current() or valid(), as every loop does
     vorn_override get_hash_method;
 
     void init() {
@@ -128,9 +127,10 @@ struct skl_storage_object {
         index = 0;
     }
 
-    // A loop goes on where it is when nothing was taken out, or it might never end.
+    // A loop goes on where it is when nothing was taken out, or it might never end. From behind the last entry the
+    // cursor returns to the first in any case, so that a script can go round again.
     void rewind_after_removal(bool removed) {
-        if (removed || !looping || !current()) rewind();
+        if (removed || !current()) rewind();
     }
 
     // Visits copies of the entries that are there now, so script code may change the storage meanwhile. It stops at an
@@ -224,9 +224,7 @@ template <combination combine> void fn_combine(vorn_execute_data* frame, vval* r
 
 template <vval skl_storage_entry::*part> void fn_current(vorn_execute_data* frame, vval* return_value) {
     skl_storage_object* self;
-    if (!read_args(frame, this_record(self))) return;
-    self->looping |= part == &skl_storage_entry::obj;
-    if (self->current()) vval_copy(return_value, &(self->current()->*part));
+    if (read_args(frame, this_record(self)) && self->current()) vval_copy(return_value, &(self->current()->*part));
 }
 
 void fn_set_info(vorn_execute_data* frame, vval*) {
@@ -255,9 +253,7 @@ void fn_rewind(vorn_execute_data* frame, vval*) {
 
 void fn_valid(vorn_execute_data* frame, vval* return_value) {
     skl_storage_object* self;
-    if (!read_args(frame, this_record(self))) return;
-    self->looping = true;
-    return_value->set_bool(self->current());
+    if (read_args(frame, this_record(self))) return_value->set_bool(self->current());
 }
 
 void fn_key(vorn_execute_data* frame, vval* return_value) {
