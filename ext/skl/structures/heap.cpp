@@ -57,11 +57,12 @@ template <size_t Cells> struct skl_heap_object {
     element* elements;
     int64_t count;
     int64_t capacity;
-    int64_t served = -1; // where the element stands that foreach has served last; −1 when it has gone
+    int64_t served = -1; // where the element stands that foreach or current() gave last; −1 when it has gone
     int32_t flags = is_queue ? EXTR_DATA : 0;
     bool smallest_first;
     bool corrupted; // a comparison did not return
     bool sifting;
+    bool stepping; // foreach is calling the object's next()
     vorn_override compare_method;
     vorn_override count_method;
 
@@ -207,13 +208,10 @@ template <class Heap> struct heap_cursor : vorn_native_cursor<Heap> {
     void rewind() { record().served = -1; }
 };
 
-// It calls the methods, since any of them may be the script's own. But unless next() is, it steps by itself: only a
-// cursor knows which element it has served.
+// For a script's subclass: it calls the object's methods, since any of them may be the script's own.
 template <class Heap> struct subclass_cursor : vorn_native_cursor<Heap> {
     using vorn_native_cursor<Heap>::record;
-    vorn_override next_method;
 
-    void init() { next_method.find(this->ce, "next"); }
     bool valid() { return vorn_user_it_valid(&this->it) == SUCCESS; }
     vval* current() {
         if (this->value.is_undef()) record().serve_top();
@@ -221,9 +219,10 @@ template <class Heap> struct subclass_cursor : vorn_native_cursor<Heap> {
     }
     void key(vval* key) { vorn_user_it_get_current_key(&this->it, key); }
     void next() {
-        if (next_method) return vorn_user_it_move_forward(&this->it);
-        vorn_user_it_invalidate_current(&this->it);
-        record().drop(record().served);
+        bool& stepping = record().stepping;
+        stepping = true;
+        vorn_undo_if_fatal([this] { vorn_user_it_move_forward(&this->it); }, [&] { stepping = false; });
+        stepping = false;
     }
     void rewind() {
         record().served = -1;
@@ -303,7 +302,8 @@ template <class Heap> struct heap_class {
     }
     static void rewind(vorn_execute_data* frame, vval*) { read_args(frame); }
     static void next(vorn_execute_data* frame, vval*) {
-        vorn_this<Heap>(frame)->drop(0); // also within foreach: by this, scripts keep the best ten of many
+        auto* self = vorn_this<Heap>(frame);
+        self->drop(self->stepping ? self->served : 0); // called by the script itself, it always drops the top
         read_args(frame);
     }
     static void is_corrupted(vorn_execute_data* frame, vval* return_value) {
