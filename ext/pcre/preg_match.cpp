@@ -8,6 +8,10 @@ namespace {
 // Behind an empty match the next one may begin at the same place, but isn't empty then.
 constexpr uint32_t NOT_EMPTY_HERE = PCRE2_NO_UTF_CHECK | PCRE2_NOTEMPTY_ATSTART;
 
+// Newer versions of the library refuse a match themselves if \K has moved its start out of place. Older headers have no
+// name for that.
+constexpr int BAD_BACKSLASH_K = -75;
+
 size_t next_character(std::string_view text, size_t at, bool is_utf8) {
     do ++at;
     while (is_utf8 && at < text.size() && (text[at] & 0xC0) == 0x80);
@@ -60,7 +64,10 @@ bool pcre_matches::next() {
     }
     count = 0;
     if (result == PCRE2_ERROR_NOMATCH) return false;
-    if (result < 0) return fail(result);
+    if (result < 0) {
+        count = result == BAD_BACKSLASH_K; // there was a match
+        return fail(result);
+    }
     if (!result) kiv_error_docref0(nullptr, E_NOTICE, "Matched, but too many substrings");
     count = result ? result : entry->capture_count + 1;
     // With \K a match can end before it starts, or start in the one before it: the walk would never end.
