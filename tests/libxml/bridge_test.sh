@@ -3,8 +3,14 @@
 settings=(-d html_errors=0 -d error_reporting=32767 -d "extension_dir=${KIV_CGI%/cgi/*}/tests")
 kiv() { "$KIV_CGI" -q "${settings[@]}" "$@"; }
 
+# Newer versions of the library say in other words, and in a notice for an entity, that a file can't be read. They tell
+# the loader of an entity the name of the document type, too.
+cat >as_older_versions.sed <<'END'
+s/[NW][a-z]*: \(.*(): \).*failed to load \("[^"]*"\): No such file.*/Warning: \1I\/O warning : failed to load external entity \2/
+/'entity.txt'/s/'intSubName' => 'a'/'intSubName' => null/
+END
 for script in "$tests"/libxml/checks/*.kiv; do
-    kiv -d extension=markup "$script" "$work" 2>&1 | sed "s|$work/||g" >printed
+    kiv -d extension=markup "$script" "$work" 2>&1 | sed -e "s|$work/||g" -f as_older_versions.sed >printed
     expect 0 "" diff -u "${script%.kiv}.expected" printed
 done
 

@@ -63,12 +63,14 @@ void fn_load(vorn_execute_data* frame, vval* return_value) {
     parse(return_value, xmlCreateFileParserCtxt(uri.data()), options);
 }
 
-// string|null markup_text(mixed $node): takes its node as a function of another module would.
+// string|null markup_text(mixed $node): takes its node as a function of another module would. A document's text is that
+// of its root, since newer versions of the library add what its entities stand for.
 void fn_text(vorn_execute_data* frame, vval* return_value) {
     vval* value;
     if (!read_args(frame, value)) return;
     xmlNode* node = kiv_libxml_import_node(value);
     if (!node) return;
+    if (node->type == XML_DOCUMENT_NODE) node = xmlDocGetRootElement(node->doc);
     xmlChar* text = xmlNodeGetContent(node);
     return_value->set_string(vorn_string_init(std::string_view{text ? reinterpret_cast<char*>(text) : ""}));
     xmlFree(text);
