@@ -64,12 +64,16 @@ stop_kiv
 KIV_FCGI_CHILDREN=1 start_kiv
 cat >www/flood.kiv <<'END'
 <?kiv
+file_put_contents('flooded', getmypid());
 pcntl_signal(SIGUSR2, function () { $GLOBALS['text'] = 'caught'; });
 exec('(while kill -USR2 $PPID; do :; done) >/dev/null 2>&1 &');
 while (!isset($text)) pcntl_signal_dispatch();
 echo $text;
 END
-for i in {1..20}; do expect 0 caught page flood.kiv; done
+for i in {1..20}; do
+    expect 0 caught page flood.kiv
+    until_true is_gone "$(<www/flooded)" # the signals go on, and may not hit the next page
+done
 stop_kiv
 start_kiv
 
