@@ -43,10 +43,11 @@ struct ks_files_data {
         if (descriptor >= 0) close(std::exchange(descriptor, -1));
         _efree(std::exchange(last_key, nullptr));
     }
+    // On a network file system, `fstat` may fail for a file that another machine has deleted.
     bool measure() {
-        struct stat st;
-        if (fstat(descriptor, &st) != 0) return false;
-        file_size = static_cast<size_t>(st.st_size);
+        const off_t size = lseek(descriptor, 0, SEEK_END);
+        if (size < 0) return false;
+        file_size = static_cast<size_t>(size);
         return true;
     }
 };
@@ -82,18 +83,21 @@ bool has_trusted_owner(int descriptor) {
 
 // The mode of a deleted file whose session goes on with a new id. Requests that waited for the file read it all the
 // same, as if they had come first.
-constexpr mode_t left_to_waiters = S_ISVTX;
+constexpr mode_t left_to_waiters = S_ISVTX | S_IRUSR | S_IWUSR;
 
-// Any other deleted file belonged to a session that has ended.
-bool is_over(int descriptor) {
-    struct stat st;
-    return fstat(descriptor, &st) == 0 && !st.st_nlink && (st.st_mode & 07777) != left_to_waiters;
+// Any other deleted file belonged to a session that has ended. On a network file system it may still have a link, since
+// a deleted file that is open keeps a name of its own. When nothing else can be learnt there, it is empty.
+bool is_over(int descriptor, const path_buffer& path) {
+    struct stat opened, named;
+    if (fstat(descriptor, &opened) != 0) return lseek(descriptor, 0, SEEK_END) == 0;
+    if ((opened.st_mode & 07777) == left_to_waiters) return false;
+    return !opened.st_nlink || (lstat(path, &named) == 0 ? named.st_ino != opened.st_ino : errno == ENOENT);
 }
 
 // Waits for the lock. False when the session in the file has ended meanwhile.
-bool lock_existing(int descriptor) {
+bool lock_existing(int descriptor, const path_buffer& path) {
     vorn_uninterrupted([=] { return flock(descriptor, LOCK_EX); });
-    return !is_over(descriptor);
+    return !is_over(descriptor, path);
 }
 
 // Opens and locks the id's file. False after a warning, when the data may be gone.
@@ -129,12 +133,14 @@ bool ks_files_open_key(ks_files_data* data, const vorn_string* id) {
             kiv_warn("open(%s, O_RDWR) failed: %s (%d)", path, std::strerror(errno), errno);
             return false;
         }
-        if (!has_trusted_owner(data->descriptor)) {
+        errno = 0;
+        const bool is_trusted = has_trusted_owner(data->descriptor);
+        if (!is_trusted && errno != ESTALE) { // which means that another machine has just deleted the file
             data->close_file();
             kiv_warn("Session data file is not created by your uid");
             return false;
         }
-        if (lock_existing(data->descriptor)) return true;
+        if (is_trusted && lock_existing(data->descriptor, path)) return true;
         close(std::exchange(data->descriptor, -1));
     }
 }
@@ -149,7 +155,7 @@ bool read_depth_and_mode(const char* save_path, ks_files_data* data) {
     if (!invalid && std::strchr(first + 1, ';')) {
         const long mode = std::strtol(first + 1, nullptr, 8);
         if (mode < 0 || mode > 07777) invalid = "second";
-        data->mode = static_cast<int32_t>(mode);
+        data->mode = static_cast<int32_t>(mode & ~S_ISVTX); // which is the mark of files that are left to waiters
     }
     if (invalid) vorn_error(E_WARNING, "The %s parameter in session.save_path is invalid", invalid);
     return !invalid;
@@ -273,13 +279,18 @@ int destroy_file(void** handler_data, vorn_string* id) {
     ks_files_data* data = data_of(handler_data);
     path_buffer path;
     if (!ks_files_path(data, id, path)) return FAILURE;
-    const bool is_open = data->has_open(id), goes_on = g.id_changes && is_open && !is_over(data->descriptor);
+    const bool is_open = data->has_open(id), is_alive = is_open && !is_over(data->descriptor, path);
+    const bool goes_on = g.id_changes && is_alive;
     const bool is_replaced = goes_on && g.use_strict_mode && leave_empty(path, data->mode);
     if (is_replaced && g.id) *std::find(g.left_ids, std::end(g.left_ids) - 1, 0) = ks_hash_of_id();
     const bool is_gone = is_replaced || unlink(path) == 0 || access(path, F_OK) != 0;
     if (is_open && is_gone) {
         const bool is_whole = g.read_names.count && ks_names_of_first(g.read_names.count) == g.read_names;
-        fchmod(data->descriptor, goes_on && is_whole ? left_to_waiters : 0600);
+        const bool is_left = goes_on && is_whole;
+        fchmod(data->descriptor, is_left ? left_to_waiters : 0600);
+        // Another machine may remember the deleted name for a while, and take the session for one that goes on. But
+        // whoever has moved the file away keeps its text.
+        if (is_alive && !is_left) cut_to(data->descriptor, 0);
     }
     data->close_file();
     if (data->knows(path)) _efree(std::exchange(data->known_path, nullptr));
@@ -333,12 +344,19 @@ bool is_stored(const path_buffer& path) {
     return stat(path, &st) == 0;
 }
 
+// On a network file system, `leave_empty` needs two steps to replace an open file, and its name is free in between.
+bool is_being_replaced(const path_buffer& path) {
+    path_buffer made;
+    std::strcat(std::strcpy(made, path), ".");
+    return is_stored(made) || is_stored(path);
+}
+
 // Of a save path that can't be reached nobody can tell what is in it: there the visitor keeps the id.
 int ks_files_id_known(void** handler_data, vorn_string* id) {
     ks_files_data* data = data_of(handler_data);
     path_buffer path;
     if (!id || !ks_files_path(data, id, path)) return FAILURE;
-    if (is_stored(path)) {
+    if (is_stored(path) || is_being_replaced(path)) {
         _efree(std::exchange(data->known_path, _estrdup(path)));
         return SUCCESS;
     }

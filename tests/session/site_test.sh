@@ -110,6 +110,7 @@ two_wait() { (($(grep -c -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/lo
 meet() {
     local requests text='token|i:1;name|s:4:"anna";'
     echo -n "$text" >store/sess_both
+    ln -f store/sess_both open # On a network file system, a deleted file that is open keeps a name.
     both "$1&when=$work/now" >/dev/null &
     requests=$!
     until_true is_locked
@@ -129,6 +130,7 @@ meet() {
 while read -r first found left; do
     for way in '' '&handler'; do expect 0 "$found $found " meet "$first$way" "$way"; done
     expect 0 "$found $found $left" meet "$first&strict" '&strict'
+    [[ $found != nobody ]] || expect 0 "" cat open # for a machine that still knows its name
     [[ ! $left ]] || expect 0 store/sess_both find store/sess_both -mmin +13 -mmin -15 # it may be collected in ten minutes
 done <<'END'
 logout          nobody
@@ -136,6 +138,10 @@ empty           nobody 0
 order           nobody 0
 login&name=bert anna   0
 END
+
+# On a network file system, the old id's file is missing for a moment while the empty one takes its place.
+touch store/sess_moving.
+expect 0 nobody curl -s -w '%header{set-cookie}' -b KIVSESSID=moving "$site/account.kiv?do=look&strict"
 
 # A session that can't be read waits for a release that can, but only until it is old enough to be collected.
 echo -n 'cart|O:5:"Moved":0:{}' >store/sess_both
