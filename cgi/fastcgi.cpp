@@ -229,6 +229,11 @@ void wait_until_closed(fcgi_request* request) {
 void close_record(fcgi_request* request) {
     FCGI_Header* record = request->open_record;
     if (!record) return;
+    // nginx answers 502 if its buffer for headers ends with the padding of a message. So the line gets spaces instead.
+    if (record->type == FCGI_STDERR && request->output_end[-1] == '\n') {
+        for (--request->output_end; (request->output_end + 1 - request->output) % 8;) *request->output_end++ = ' ';
+        *request->output_end++ = '\n';
+    }
     const auto length = static_cast<size_t>(request->output_end - reinterpret_cast<char*>(record + 1));
     *record = make_header(request, static_cast<fcgi_record_type>(record->type), length);
     std::memset(request->output_end, 0, record->padding_length);
@@ -360,6 +365,11 @@ int fcgi_put_output(fcgi_request* request, fcgi_record_type type, const char* by
     char* to = std::exchange(request->output_end, request->output_end + length);
     vorn_copy_bytes(to, bytes, static_cast<size_t>(length));
     return length;
+}
+
+void fcgi_limit_record(fcgi_request* request, size_t length, size_t most) {
+    const auto* record = reinterpret_cast<const char*>(request->open_record);
+    if (record && static_cast<size_t>(request->output_end - record) + length > most) close_record(request);
 }
 
 bool fcgi_send_buffer(fcgi_request* request, bool is_end) {

@@ -74,6 +74,8 @@ int fcgi_wait_request(fcgi_request* request);
 int fcgi_read_input(fcgi_request* request, char* buffer, int length);
 // The length, or -1: the peer is gone.
 int fcgi_put_output(fcgi_request* request, fcgi_record_type type, const char* bytes, int length);
+// Ends the current record if so many more bytes would make it longer than that.
+void fcgi_limit_record(fcgi_request* request, size_t length, size_t most);
 // False: the peer is gone.
 bool fcgi_send_buffer(fcgi_request* request, bool is_end = false);
 bool fcgi_send_end(fcgi_request* request);

@@ -31,6 +31,7 @@ bool log_to_server(const char* message) {
     smart_str_append(&line, message);
     smart_str_append(&line, '\n');
     vorn_string* text = smart_str_extract(&line);
+    fcgi_limit_record(current, text->len, 1500); // nginx logs the first 2 KB, and the last message is what counts
     const bool is_sent = fcgi_put_output(current, FCGI_STDERR, text->bytes, at_most_int(text->len)) >= 0;
     vorn_string_release(text);
     return is_sent;
@@ -105,9 +106,13 @@ bool supervise(size_t count, int* status) {
             for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(children, ended);
         }
     }
-    // The children finish what they have in hand, and the programs that scripts run for it go on until then.
+    // The children finish what they have in hand, and the programs that scripts run for it go on until then. What pages
+    // have left running isn't waited for: in a container it belongs to this process, since that is the first one there.
     for (pid_t child : children) kill(child, SIGTERM);
-    while (wait(nullptr) > 0 || errno == EINTR) {
+    while (!children.empty()) {
+        const pid_t ended = wait(nullptr); // of any, since a page may be waiting until such a program is gone
+        if (ended < 0 && errno != EINTR) break;
+        std::erase(children, ended);
     }
     return false;
 }

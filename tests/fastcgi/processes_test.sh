@@ -127,6 +127,27 @@ until_true is_gone "$child"
 wait $kiv 2>/dev/null
 kiv=
 
+# In a container the server is the first process, and gets what pages leave running. It neither keeps that when it is dead
+# nor waits for it at the end.
+echo '<?kiv exec("sleep $_GET[time] >/dev/null & exec true");' >www/leave.kiv
+is_up() { kiv=$(pgrep -P "$container") && kiv_has_its_socket; }
+has_collected() { page process.kiv >/dev/null; [[ $(ps --no-headers -o stat --ppid "$kiv") != *Z* ]]; }
+if unshare --pid --fork true 2>/dev/null; then
+    for children in 0 1; do
+        KIV_FCGI_CHILDREN=$children unshare --pid --fork "$KIV_CGI" -b "$work/kiv.sock" 2>>kiv.log &
+        container=$!
+        until_true is_up
+        page leave.kiv?time=0
+        until_true has_collected
+        page leave.kiv?time=300
+        kill "$kiv"
+        until_true is_gone "$kiv" || kill -9 "$kiv"
+        wait $container
+        same 0 "status $?" "status 0"
+        kiv=
+    done
+fi
+
 # A client that hangs up ends the script.
 start_kiv
 page "endless.kiv?note=$work/endless" | head -c 1 >/dev/null

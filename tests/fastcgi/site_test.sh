@@ -17,6 +17,12 @@ ln -s second next
 mv -T next www
 expect 0 $'second second\nsecond second\nsecond second\nsecond second' curl -s "$site/release.kiv?"{1..4}
 expect 0 "whole 200" curl -s -w ' %{http_code}' "$site/headers.kiv"
+
+# However much a page complains, what it says last, such as why it ended, is in the log, and the visitor has his answer.
+echo '<?kiv for ($i = 0; $i < 900; ++$i) error_log(str_repeat("x", 50)); error_log("last words"); echo "page";' \
+    >www/talks.kiv
+expect 0 "page 200" curl -s -w ' %{http_code}' "$site/talks.kiv"
+until_true grep -q 'last words' nginx.log
 stop_nginx
 stop_kiv
 start_kiv_tcp

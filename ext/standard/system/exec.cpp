@@ -226,6 +226,7 @@ static bool may_have_children;
 void kiv_note_child() { may_have_children = true; }
 
 static void collect_children() {
+    if (getpid() == 1) kiv_note_child(); // in a container, this process gets what others have left
     while (may_have_children) {
         const pid_t ended = waitpid(-1, nullptr, WNOHANG);
         if (ended == 0) return;

@@ -142,13 +142,13 @@ TEST_F(fastcgi_test, output_is_packed) {
     };
     put(FCGI_STDOUT, "one ");
     put(FCGI_STDOUT, "two");
-    put(FCGI_STDERR, "mistakes");
+    put(FCGI_STDERR, "mistakes\n");
     put(FCGI_STDOUT, "");
     EXPECT_EQ(received(), "");
     EXPECT_TRUE(fcgi_complete_request(request));
     string padded = record(FCGI_STDOUT, "one two", 1, 0x102);
     padded.back() = 0;
-    EXPECT_EQ(received(), padded + record(FCGI_STDERR, "mistakes", 0, 0x102) + end);
+    EXPECT_EQ(received(), padded + record(FCGI_STDERR, "mistakes       \n", 0, 0x102) + end);
     EXPECT_EQ(request->connection, -1);
     EXPECT_EQ(fcgi_put_output(request, FCGI_STDOUT, "late", 4), -1);
 }
