@@ -176,7 +176,10 @@ bool flush_output() { return noting_failure(std::fflush(stdout)) == 0; }
 bool finish_process_request() {
     const bool is_sent = flush_output();
     constexpr int64_t most = 1 << 20;
-    int64_t left = std::min(zovu_globals.request_info.content_length - zovu_globals.read_post_bytes, most);
+    // The request may have been answered without being set up.
+    const char* text = cgi_was_started_by_server ? std::getenv("CONTENT_LENGTH") : nullptr;
+    const int64_t length = text ? std::strtoll(text, nullptr, 10) : 0;
+    int64_t left = std::min(length - zovu_globals.read_post_bytes, most);
     char block[16384];
     for (pollfd input{STDIN_FILENO, POLLIN, 0}; left > 0 && poll(&input, 1, 0) > 0;) {
         const ssize_t n = read(STDIN_FILENO, block, std::min(sizeof block, static_cast<size_t>(left)));

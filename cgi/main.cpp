@@ -64,6 +64,15 @@ void refuse_request(void (*print_reason)()) {
     kiv_request_shutdown(nullptr);
 }
 
+// Among the settings behind the faulty line may be those that keep sites apart. So no request is started: the other
+// settings and a site's .user.ini would take effect in it, down to an output handler that runs commands.
+void answer_without_configuration() {
+    constexpr std::string_view text = "Status: 500 Internal Server Error\r\nContent-type: text/plain\r\n\r\n"
+                                      "Kiv's configuration has a faulty line.\n";
+    cgi_channel_in_use->write(text.data(), text.size());
+    cgi_channel_in_use->finish();
+}
+
 bool open_script(vorn_file_handle* script) {
     errno = 0;
     if (kiv_fopen_primary_script(script) == SUCCESS) {
@@ -188,10 +197,14 @@ int serve_connections(const cgi_command_line& line, const fcgi_server& server) {
     for (int64_t left = server.max_requests; fcgi_wait_request(server.request) >= 0;) {
         if (left == 1) fcgi_set_keep(server.request, false);
         zovu_globals.server_context = server.request;
-        cgi_set_up_request();
-        if (!serve(line, true, &status)) {
-            fcgi_complete_request(server.request);
-            return status;
+        if (kiv_ini_is_cut_off) {
+            answer_without_configuration();
+        } else {
+            cgi_set_up_request();
+            if (!serve(line, true, &status)) {
+                fcgi_complete_request(server.request);
+                return status;
+            }
         }
         if (left && --left == 0) break;
     }
@@ -242,7 +255,9 @@ int main(int argc, char** argv) {
     if (front->startup(front) != SUCCESS) return failure_status;
 
     int status = failure_status;
-    if (is_cgi && !may_serve_directly()) {
+    if (is_cgi && kiv_ini_is_cut_off) {
+        answer_without_configuration();
+    } else if (is_cgi && !may_serve_directly()) {
         refuse_request(print_security_alert);
     } else if (is_cgi && line.is_query && line.has_options()) {
         // The arguments may be the visitor's, and must not count, or the administrator's, and must.

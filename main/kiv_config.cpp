@@ -23,6 +23,7 @@ extern "C" {
 char* kiv_ini_opened_path;
 char* kiv_ini_scanned_path;
 char* kiv_ini_scanned_files;
+bool kiv_ini_is_cut_off;
 }
 
 namespace {
@@ -106,7 +107,9 @@ int read_settings(FILE* file, const char* path, vorn_array* target) {
     handle.type = VORN_HANDLE_FP;
     handle.handle.fp = file;
     handle.filename = path;
-    return vorn_parse_ini_file(&handle, true, INI_SCANNER_NORMAL, kiv_config_parser_cb, target);
+    const int result = vorn_parse_ini_file(&handle, true, INI_SCANNER_NORMAL, kiv_config_parser_cb, target);
+    if (result != SUCCESS && target == &configuration) kiv_ini_is_cut_off = true;
+    return result;
 }
 
 FILE* open_regular_file(const char* path) {
@@ -239,8 +242,9 @@ int kiv_config_startup() {
     scan_folders();
     if (zovu_module_record.ini_entries) {
         start_at_top();
-        vorn_parse_ini_string(zovu_module_record.ini_entries, true, INI_SCANNER_NORMAL, kiv_config_parser_cb,
-                              &configuration);
+        if (vorn_parse_ini_string(zovu_module_record.ini_entries, true, INI_SCANNER_NORMAL, kiv_config_parser_cb,
+                                  &configuration) != SUCCESS)
+            kiv_ini_is_cut_off = true;
     }
     return SUCCESS;
 }

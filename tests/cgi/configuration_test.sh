@@ -59,6 +59,24 @@ expect 0 "text/html; charset=UTF-8" kiv -c list.ini
 # what cannot be read, loaded or is gone
 echo 'default_mimetype = (' >broken.ini
 expect 0 "*syntax error*broken.ini on line 1*" kiv -c broken.ini -d display_startup_errors=1
+# what keeps sites apart may stand behind that line
+refused="* on line 1"$'\n'"Status: 500 Internal Server Error"$'\n'"Content-type: *faulty line*"
+serve() {
+    env GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 SCRIPT_FILENAME="$work/empty.kiv" \
+        "$KIV_CGI" "$@" -d session.auto_start=1 -d output_handler=md5 | tr -d '\r'
+}
+KIVRC=broken.ini expect 255 "$refused" serve
+KIVRC=broken.ini QUERY_STRING=- expect 255 "$refused" serve
+mkdir broken && mv broken.ini broken
+KIV_INI_SCAN_DIR=broken expect 255 "$refused" serve
+expect 255 "$refused" serve -d 'html_errors=a (b)'
+# Where one socket is input and output, as with Apache's mod_cgid, a body that is left there takes the answer with it.
+through_socket() {
+    perl -MSocket -e 'socketpair A, B, AF_UNIX, SOCK_STREAM, 0; syswrite A, "body";
+        if (!fork) { open STDIN, "<&B"; open STDOUT, ">&B"; exec @ARGV }
+        close B; wait; while ($n = sysread A, $part, 9999) { print $part } die $! if !defined $n' "$@"
+}
+KIV_INI_SCAN_DIR=broken CONTENT_LENGTH=4 GATEWAY_INTERFACE=CGI/1.1 expect 0 "*faulty line." through_socket "$KIV_CGI"
 expect 0 "*nothing*" kiv -n -d extension=nothing
 expect 0 "*Failed loading Vorn extension 'nothing' (tried: /x/nothing (*), /x/nothing.so (*))*" \
     kiv -n -d extension_dir=/x -d vorn_extension=nothing

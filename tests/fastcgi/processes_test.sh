@@ -24,6 +24,12 @@ KIV_FCGI_MAX_REQUESTS=1 start_kiv
 same 0 "$kiv" "$(page process.kiv?status=4)"
 ends 4
 
+# What keeps sites apart may stand behind a faulty line.
+echo 'open_basedir = (' >broken.ini
+start_kiv -c broken.ini
+expect 0 "*faulty line*500" curl -s -w '%{http_code}' "$site/process.kiv"
+stop_kiv
+
 # Several: each ends after its requests, and whoever ends or dies is replaced.
 export KIV_FCGI_CHILDREN=1
 KIV_FCGI_MAX_REQUESTS=2 start_kiv
