@@ -62,6 +62,7 @@ template <size_t Cells> struct skl_heap_object {
     bool smallest_first;
     bool corrupted; // a comparison did not return
     bool sifting;
+    bool fetching; // foreach is calling the object's current()
     bool stepping; // foreach is calling the object's next()
     vorn_override compare_method;
     vorn_override count_method;
@@ -214,19 +215,24 @@ template <class Heap> struct subclass_cursor : vorn_native_cursor<Heap> {
 
     bool valid() { return vorn_user_it_valid(&this->it) == SUCCESS; }
     vval* current() {
-        if (this->value.is_undef()) record().serve_top();
-        return vorn_user_it_get_current_data(&this->it);
+        if (this->value.is_undef()) {
+            record().serve_top();
+            call(record().fetching, vorn_user_it_get_current_data);
+        }
+        return &this->value;
     }
     void key(vval* key) { vorn_user_it_get_current_key(&this->it, key); }
-    void next() {
-        bool& stepping = record().stepping;
-        stepping = true;
-        vorn_undo_if_fatal([this] { vorn_user_it_move_forward(&this->it); }, [&] { stepping = false; });
-        stepping = false;
-    }
+    void next() { call(record().stepping, vorn_user_it_move_forward); }
     void rewind() {
         record().served = -1;
         vorn_user_it_rewind(&this->it);
+    }
+
+private:
+    template <class Method> void call(bool& calling, Method method) {
+        const bool before = std::exchange(calling, true); // the method may walk its own heap
+        vorn_undo_if_fatal([&] { method(&this->it); }, [&] { calling = before; });
+        calling = before;
     }
 };
 
@@ -284,7 +290,8 @@ template <class Heap> struct heap_class {
     static void current(vorn_execute_data* frame, vval* return_value) {
         Heap* self;
         if (!read_args(frame, this_record(self)) || !self->count) return;
-        self->serve_top(); // a subclass's own current() may have changed the heap before it asks here
+        // The loop gets what its own call saw last. A look in its body changes nothing while it has an element.
+        if (self->fetching || self->served < 0) self->serve_top();
         give(return_value, pick(self->elements[0], self->flags));
     }
 
