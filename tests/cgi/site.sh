@@ -12,6 +12,9 @@ shows() {
     expect 0 "${lines//\[/\\[}" "$@"
 }
 
+# Shows a long row of x as its length.
+counted() { page "$@" | perl -pe 's/(x{9,})/length($1) . " x"/ge'; }
+
 first_thousand() { "$@" | head -c 1000 | wc -c; }
 
 # In the middle of a file.
@@ -29,6 +32,8 @@ check_site() {
         page "$site/request.kiv?a%5Bb%5D%5B%5D=1&a[b][]=2&c.d=%C3%A9+%2B" -g
     shows "POST: '/request.kiv'${nl}get: ['x' => '1']${nl}post: ['a' => ['k' => 'v w'], 'b' => '']${nl}cookie: ['c' => 'd e', 'f%41' => '1']" \
         page "$site/request.kiv?x=1" --data-urlencode 'a[k]=v w' -d b -b 'c=d+e; f%41=1; c=2'
+    head -c 20000 /dev/zero | tr '\0' x >long
+    shows "POST: '/request.kiv'${nl}post: ['a' => '20000 x', 'b' => '1']" counted "$site/request.kiv" --data-urlencode a@long -d b=1
     shows "GET: '/request.kiv'${nl}user: ['me', 'a:b']" page "$site/request.kiv" -u me:a:b
     shows "GET: '/request.kiv/more/path'${nl}path info: '/more/path'" page "$site/request.kiv/more/path"
     shows "GET: '/request.kiv'" page "$site/request.kiv" -H 'Proxy: http://evil/'
@@ -60,6 +65,7 @@ check_site() {
     expect 0 "*'error' => 2,*" page "$site/request.kiv" -F MAX_FILE_SIZE=5 -F f=@one.bin
     expect 0 "*'kept' => true]" page "$site/request.kiv?keep=$work/kept" -F f=@one.bin
     expect 0 "" cmp kept one.bin
+    expect 0 "*'kept' => false]" page "$site/request.kiv?keep=$work/kept&from=$work/one.bin" -F f=@one.bin
 
     # a long body in each direction
     head -c 104857600 /dev/zero >hundred
