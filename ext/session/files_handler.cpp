@@ -82,7 +82,8 @@ bool has_trusted_owner(int descriptor) {
 }
 
 // The mode of a deleted file whose session goes on with a new id. Requests that waited for the file read it all the
-// same, as if they had come first.
+// same, as if they had come first. On a network file system, one that has only found the name so far must still be able
+// to open it.
 constexpr mode_t left_to_waiters = S_ISVTX | S_IRUSR | S_IWUSR;
 
 // Any other deleted file belonged to a session that has ended. On a network file system it may still have a link, since
@@ -253,12 +254,15 @@ int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int6
     return FAILURE;
 }
 
+// The file that is about to take the place of the one at the path, which has room for the dot. No id has a dot in it.
+void name_successor(const path_buffer& path, path_buffer& successor) { std::strcat(std::strcpy(successor, path), "."); }
+
 // Keeps an id valid by an empty file, which takes the old one's place in one step: a request that found none in between
 // would take the session for ended. Only requests that are on their way still bring the id, so the file gets a time at
 // which it may be collected in ten minutes: a site that changes the id on every page would soon have very many of them.
 bool leave_empty(const path_buffer& path, int32_t mode) {
-    path_buffer made; // The path has room for the dot, which is in no id.
-    std::strcat(std::strcpy(made, path), ".");
+    path_buffer made;
+    name_successor(path, made);
     if (mknod(made, S_IFREG | static_cast<mode_t>(mode), 0) != 0) return false;
     const int64_t age = std::max<int64_t>(ks_globals.gc_maxlifetime - 600, 0);
     const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = kiv_time() - age}};
@@ -344,11 +348,12 @@ bool is_stored(const path_buffer& path) {
     return stat(path, &st) == 0;
 }
 
-// On a network file system, `leave_empty` needs two steps to replace an open file, and its name is free in between.
+// On a network file system, `leave_empty` needs two steps to replace an open file, and its name is free in between. The
+// second step may come while this looks, so it asks for the name itself once more.
 bool is_being_replaced(const path_buffer& path) {
-    path_buffer made;
-    std::strcat(std::strcpy(made, path), ".");
-    return is_stored(made) || is_stored(path);
+    path_buffer successor;
+    name_successor(path, successor);
+    return is_stored(successor) || is_stored(path);
 }
 
 // Of a save path that can't be reached nobody can tell what is in it: there the visitor keeps the id.
