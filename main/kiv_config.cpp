@@ -60,11 +60,30 @@ string_view special_section_key(string_view name) {
     return start < name.size() ? name.substr(start) : string_view{};
 }
 
+// Whether a heading that begins with "PATH" or "HOST" names one folder or host, as "[PATH /srv]" and "[HOST intranet]"
+// do, unlike "[Path Settings]", "[Paths / URLs]" and "[Hosting]". "[PATH=srv]" and "[PATH: /srv]" are misspelt and
+// count for no page, but what stands below them was never meant for all.
+bool names_folder_or_host(string_view heading, bool is_host) {
+    if (heading.find('=') != heading.npos) return true;
+    heading.remove_prefix(4);
+    const size_t start = heading.find_first_not_of(": \t");
+    if (start == heading.npos) return !heading.empty(); // "[PATH ${SITE}]" where that variable isn't set
+    const string_view name = heading.substr(start);
+    if (!is_host) return name.starts_with('/') && !name.starts_with("/ ");
+    return name.find('.') != name.npos || (start > 0 && name.find(' ') == name.npos);
+}
+
+void start_at_top() {
+    current_section = nullptr;
+    in_special_section = false;
+}
+
 void begin_section(const vval* name, vorn_array* target) {
     string_view text = vorn_view(name->str);
     bool is_host = vorn_starts_with_ci(text, "HOST");
     in_special_section = is_host || vorn_starts_with_ci(text, "PATH");
     if (!in_special_section) return;
+    if (!names_folder_or_host(text, is_host)) return start_at_top(); // it has always ended the section above
     (is_host ? has_per_host_config : has_per_dir_config) = true;
     std::string key{special_section_key(text)};
     if (is_host) vorn_str_tolower(key.data(), key.size());
@@ -93,11 +112,6 @@ void kiv_config_parser_cb(vval* name, vval* value, vval* offset, int kind, void*
             }
     kept = kept_string(value);
     vorn_hash_str_update(settings, key, &kept);
-}
-
-void start_at_top() {
-    current_section = nullptr;
-    in_special_section = false;
 }
 
 // Closes the file.

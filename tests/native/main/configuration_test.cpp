@@ -8,7 +8,9 @@ namespace {
 
 struct configuration_test : host_test {
     static inline char settings[] = R"(
+[Paths and Directories]
 t.where = everywhere
+[Hosting]
 t.number = 42
 t.list[] = a
 t.list[7] = b
@@ -21,6 +23,10 @@ t.kept = by b
 [HOST=WWW.Example.ORG]
 t.where = host
 extension = of the host
+[HOST intranet]
+t.where = intranet
+[Hosts and Paths]
+t.kept = by all
 )";
     static constexpr int module_number = 900;
 
@@ -66,9 +72,30 @@ TEST_F(configuration_test, sections) {
     for (auto [path, expected] : paths) EXPECT_EQ(at_path(path), expected) << path;
     EXPECT_EQ(at_host("www.example.org"), "host");
     EXPECT_EQ(at_host("example.org"), "everywhere");
+    EXPECT_EQ(at_host("intranet"), "intranet");
+    EXPECT_STREQ(vorn_ini_string("t.kept", 6, 0), "by all"); // a section has ended
 
     kiv_ini_activate_per_dir_config("/srv/a/b/", 9);
     EXPECT_STREQ(vorn_ini_string("t.kept", 6, 0), "by b"); // an ordinary section doesn't end a folder's
+}
+
+// What stands below a heading counts for all, unless that names a folder or a host.
+TEST_F(configuration_test, headings) {
+    auto counts_for_all = [](const std::string& heading) {
+        static std::string text;
+        text = "[" + heading + "]\nt.below = 1\n";
+        kiv_config_shutdown();
+        zovu_module_record.ini_entries = text.data();
+        kiv_config_startup();
+        return cfg_get_entry("t.below", 7) != nullptr;
+    };
+    for (const char* heading : {"Path", "Path Settings", "Paths / URLs", "Paths/URLs", "Path / URL", "Host", "Hosting",
+                                "Hosts and Paths", "Host names and ports"})
+        EXPECT_TRUE(counts_for_all(heading)) << heading;
+    for (const char* heading :
+         {"PATH=/srv", "PATH /srv", "path/srv", "PATH /srv/our site", "PATH=srv", "PATH: /srv", "PATH ${T_NOT_SET}",
+          "HOST=intranet", "HOST intranet", "HOSTwww.example.org", "HOST a.example b.example"})
+        EXPECT_FALSE(counts_for_all(heading)) << heading;
 }
 
 TEST_F(configuration_test, lookups) {
@@ -102,6 +129,7 @@ TEST_F(configuration_test, the_file_of_a_folder) {
     kiv_ini_activate_config(&table, INI_SYSTEM, VORN_INI_STAGE_PERDIR_FILE);
     EXPECT_EQ(where(), "own");
     for (const char* name : {"missing.ini", "folder.ini", "broken.ini"}) EXPECT_EQ(read(name), FAILURE) << name;
+    EXPECT_FALSE(kiv_ini_is_cut_off); // or a faulty line of one site would stop all others
     vorn_hash_destroy(&table);
     fs::remove_all(folder);
 }
