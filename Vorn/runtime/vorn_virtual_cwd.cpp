@@ -108,6 +108,9 @@ struct resolution {
     bool complete = true; // nothing was missing so far, and the cache may remember it
     size_t length = 0;    // an empty path is the root, or "." when it is relative
     char path[VCWD_PATH_MAX + 1];
+    // The text to go on with behind a link. Each link reads the rest from one and writes the other. They aren't in the
+    // frame of follow_link, since 32 of those would take 400 KB of the stack.
+    char texts[2][3 * VCWD_PATH_MAX];
 
     explicit resolution(int mode) : mode(mode) {}
     const char* text() const { return length ? path : absolute ? "/" : "."; }
@@ -138,7 +141,7 @@ bool go_up(resolution* r) {
     return true;
 }
 
-bool follow_link(resolution* r, size_t parent, bool goes_on);
+bool follow_link(resolution* r, size_t parent, std::string_view rest);
 
 // Goes along the parts of the text, of which the path has the first `done` bytes already.
 bool resolve(resolution* r, const char* text, size_t length, size_t done) {
@@ -178,23 +181,25 @@ bool resolve(resolution* r, const char* text, size_t length, size_t done) {
             r->complete = false;
             continue;
         }
-        if (!S_ISLNK(st.st_mode)) r->is_file = !S_ISDIR(st.st_mode);
-        else if (!follow_link(r, parent, p < end)) return false;
+        // A link can lead elsewhere at any moment, as when a site is published. So only what it leads to is remembered.
+        if (S_ISLNK(st.st_mode)) return follow_link(r, parent, {p, end});
+        r->is_file = !S_ISDIR(st.st_mode);
         if (cached && r->complete) add(text, p - text, r->text(), r->text_length(), !r->is_file, r->now);
     }
     return true;
 }
 
-// The path's last part is a link, behind which the text may go on. Recursion ends with the number of links that are
-// followed at most.
-bool follow_link(resolution* r, size_t parent, bool goes_on) {
+// The path's last part is a link, behind which the text goes on with the rest. Recursion ends with the number of links
+// that are followed at most.
+bool follow_link(resolution* r, size_t parent, std::string_view rest) {
     if (++r->links > VCWD_LINK_MAX) return false;
-    char text[2 * VCWD_PATH_MAX];
+    char* text = r->texts[r->links % 2];
     std::memcpy(text, r->path, parent);
     size_t start = parent;
     if (parent || r->absolute) text[start++] = '/';
     ssize_t length = readlink(r->path, text + start, VCWD_PATH_MAX);
     if (length <= 0) return false;
+    if (std::max<size_t>(r->length, start + length) + rest.size() >= sizeof r->texts[0]) return fail(r, ENAMETOOLONG);
     if (std::strncmp(r->path, "/proc/", 6) == 0) {
         r->complete = false; // for another process, or later, the link leads elsewhere
         cwd_globals.met_process_link = true;
@@ -206,10 +211,12 @@ bool follow_link(resolution* r, size_t parent, bool goes_on) {
         if (stat(r->path, &open_file) == 0 &&
             (stat(name, &named) != 0 || named.st_ino != open_file.st_ino || named.st_dev != open_file.st_dev)) {
             r->is_file = !S_ISDIR(open_file.st_mode);
-            return r->mode != VCWD_REALPATH;
+            std::memcpy(text, r->path, r->length);
+            rest.copy(text + r->length, rest.size());
+            return r->mode != VCWD_REALPATH && resolve(r, text, r->length + rest.size(), r->length);
         }
     }
-    if (goes_on) text[start + length++] = '/'; // a folder may be in a remembered file's place by now
+    length += rest.copy(text + start + length, rest.size());
     if (text[start] == '/') return resolve(r, text + start, length, 0);
     r->length = parent;
     r->path[parent] = 0;

@@ -80,7 +80,9 @@ bool kiv_create_missing_file(const char* path) {
 
 void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length) {
     for (char** path : {&file_stat_cache.stat_path, &file_stat_cache.lstat_path}) _efree(std::exchange(*path, nullptr));
-    if (clear_realpath_cache) filename ? realpath_cache_del(filename, length) : realpath_cache_clean();
+    if (!clear_realpath_cache) return;
+    if (filename && realpath_cache_lookup(filename, length, 0)) realpath_cache_del(filename, length);
+    else realpath_cache_clean(); // a path through a link isn't remembered itself, but what it leads to is
 }
 
 int kiv_get_uid_by_name(const char* name, uid_t* uid) {

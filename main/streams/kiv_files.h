@@ -41,7 +41,8 @@ extern "C" {
 extern kiv_file_globals file_globals;
 extern kiv_stat_cache file_stat_cache;
 
-// Forgets both answers and, if asked, the resolved path of this file or, with null, of every file.
+// Forgets both answers and, if asked, the resolved path of this file. With null, or when the file isn't remembered by
+// this name, that means those of every file.
 void kiv_clear_stat_cache(bool clear_realpath_cache, const char* filename, size_t length);
 
 // These return 0, or −1. Options are those of opening the source, kiv_stream_open_option.

@@ -35,4 +35,7 @@ deep 255 '*Fatal error: Constant expression is nested too deeply*' '$all = [];
 deep 0 'no' 'interface I0 {} interface Other {}
     for ($n = 1; $n <= 80; $n++) eval("interface I$n extends I" . ($n - 1) . " {}");
     class A implements I80 {} echo new A instanceof Other || !new A instanceof I0 ? "yes" : "no";'
+deep 255 '*Fatal error: Maximum nesting of calls through native functions reached*' 'symlink(".", "link0");
+    for ($n = 1; $n < 32; $n++) symlink("link" . ($n - 1), "link$n");
+    function f($x) { if (!realpath("link31")) die("missing"); return array_map("f", [$x]); } f(1);'
 finish

@@ -153,16 +153,16 @@ TEST_F(VirtualCwd, Lengths) {
 }
 
 TEST_F(VirtualCwd, CacheKeepsWhatExists) {
-    in_root("link/file", VCWD_REALPATH);
-    for (const char* path : {"", "/link", "/dir", "/link/file"}) EXPECT_TRUE(is_cached(root + path)) << path;
-    realpath_cache_bucket* entry = realpath_cache_lookup((root + "/link").c_str(), root.size() + 5, 0);
+    in_root("./dir/file", VCWD_REALPATH);
+    for (const char* path : {"", "/./dir", "/./dir/file"}) EXPECT_TRUE(is_cached(root + path)) << path;
+    realpath_cache_bucket* entry = realpath_cache_lookup((root + "/./dir").c_str(), root.size() + 6, 0);
     EXPECT_EQ(entry->realpath, root + "/dir");
     EXPECT_TRUE(entry->is_dir);
 
     int64_t size = realpath_cache_size();
-    realpath_cache_del((root + "/link").c_str(), root.size() + 5);
-    EXPECT_FALSE(is_cached(root + "/link"));
-    EXPECT_EQ(size - realpath_cache_size(), int64_t(48 + root.size() + 6 + root.size() + 5));
+    realpath_cache_del((root + "/./dir").c_str(), root.size() + 6);
+    EXPECT_FALSE(is_cached(root + "/./dir"));
+    EXPECT_EQ(size - realpath_cache_size(), int64_t(48 + root.size() + 7 + root.size() + 5));
     realpath_cache_clean();
     EXPECT_EQ(realpath_cache_size(), 0);
 
@@ -171,6 +171,16 @@ TEST_F(VirtualCwd, CacheKeepsWhatExists) {
     EXPECT_FALSE(is_cached(root + "/broken"));
     EXPECT_FALSE(is_cached(root + "/new/../dir"));
     EXPECT_EQ(in_root("broken", VCWD_REALPATH), missing);
+}
+
+TEST_F(VirtualCwd, SwitchedLink) {
+    in_root("link/file", VCWD_REALPATH);
+    EXPECT_TRUE(is_cached(root + "/dir/file")); // or each file behind a link would cost a look at every folder above it
+    EXPECT_EQ(in_root("link/up", VCWD_REALPATH), "~/dir/sub");
+    fs::create_directories(root + "/next/up");
+    fs::remove(root + "/link");
+    fs::create_symlink("next", root + "/link");
+    EXPECT_EQ(in_root("link/up", VCWD_REALPATH), "~/next/up");
 }
 
 TEST_F(VirtualCwd, FolderInAFilesPlace) {
