@@ -250,8 +250,9 @@ int main(int argc, char** argv) {
     cgi_command_line line{argc, argv};
     line.read_startup_options(front);
     front->executable_location = argv[0];
-    if (server.listener < 0 && !is_cgi && !line.bind_path)
-        front->additional_functions = kiv_dl_functions; // on the command line only
+    const bool is_server = server.listener >= 0 || line.bind_path;
+    kiv_reports_closed_configuration = is_server;
+    if (!is_server && !is_cgi) front->additional_functions = kiv_dl_functions; // on the command line only
     if (front->startup(front) != SUCCESS) return failure_status;
 
     int status = failure_status;

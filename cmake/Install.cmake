@@ -19,14 +19,16 @@ set(KIV_HEADERS ${headers})
 
 install(FILES cgi/kiv-cgi.1 DESTINATION share/man/man1)
 install(DIRECTORY docs/ DESTINATION share/doc/kiv FILES_MATCHING PATTERN *.md)
-install(DIRECTORY DESTINATION lib/kiv/20180731)
 
 # Configuration and sessions lie in /etc and /var. Another prefix than /usr gets them below itself, where the program
 # finds them only when it is told.
 install(CODE "set(sample_configuration ${CMAKE_SOURCE_DIR}/cgi/kiv.ini)")
 install(CODE [[
   string(REGEX REPLACE "^/usr$" "" top "${CMAKE_INSTALL_PREFIX}")
-  file(MAKE_DIRECTORY "$ENV{DESTDIR}${top}/etc/kiv/7.3/cgi/conf.d" "$ENV{DESTDIR}${top}/var/lib/kiv/sessions")
+  # Whatever umask root has, the pages' account must get in: Kiv passes over a configuration that it can't read.
+  execute_process(COMMAND sh -c "umask 022 && mkdir -p \"$@\"" sh "$ENV{DESTDIR}${top}/etc/kiv/7.3/cgi/conf.d"
+    "$ENV{DESTDIR}${top}/var/lib/kiv/sessions" "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/lib/kiv/20180731"
+    COMMAND_ERROR_IS_FATAL ANY)
   execute_process(COMMAND chmod 1733 "$ENV{DESTDIR}${top}/var/lib/kiv/sessions" COMMAND_ERROR_IS_FATAL ANY)
   if(NOT EXISTS "$ENV{DESTDIR}${top}/etc/kiv/7.3/cgi/kiv.ini")
     file(INSTALL ${sample_configuration} DESTINATION "${top}/etc/kiv/7.3/cgi")

@@ -326,3 +326,7 @@ int cfg_get_long(const char* name, int64_t* result);
 int cfg_get_double(const char* name, double* result);
 int cfg_get_string(const char* name, char** result);
 }
+
+// Cuts the first part off a list, as PATH is one. Behind the last part, `rest` has no data. A separator before
+// `search_from` counts as text.
+std::string_view kiv_next_part(std::string_view* rest, char separator, size_t search_from = 0);

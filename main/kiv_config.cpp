@@ -5,14 +5,18 @@
 #include <strings.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "Vorn/runtime/vorn_extensions.h"
+#include "Vorn/runtime/vorn_virtual_cwd.h"
 #include "Vorn/vm/vorn_globals.h"
 #include "kiv_from_above.h"
 #include "kiv_info.h"
+#include "kiv_lifecycle.h"
 #include "kiv_loader.h"
 #include "kiv_output.h"
 #include "zovu.h"
@@ -25,6 +29,8 @@ char* kiv_ini_scanned_path;
 char* kiv_ini_scanned_files;
 bool kiv_ini_is_cut_off;
 }
+
+bool kiv_reports_closed_configuration;
 
 namespace {
 
@@ -126,6 +132,23 @@ int read_settings(FILE* file, const char* path, vorn_array* target) {
     return result;
 }
 
+// Tells a server's log of a file or folder that is there but couldn't be opened, for the reason in errno. Nobody sees
+// what lies in a closed folder, so that is named in place of all that was looked for there. A relative path stays one
+// if the working folder has been removed: nothing is there.
+void report_closed(const std::string& path) {
+    static std::set<std::string> reported;
+    const int reason = errno;
+    char name[KIV_MAXPATHLEN];
+    if (!kiv_reports_closed_configuration || !reason || reason == ENOENT || reason == ENOTDIR ||
+        !expand_filepath_with_mode(path.c_str(), name, nullptr, 0, VCWD_EXPAND) || *name != '/')
+        return;
+    for (struct stat st; lstat(name, &st) != 0; *std::strrchr(name, '/') = 0)
+        if (errno != EACCES) return;
+    if (reported.insert(name).second)
+        std::fprintf(stderr, "Kiv runs without the settings in %s, which it can't open: %s\n", name,
+                     std::strerror(reason));
+}
+
 FILE* open_regular_file(const char* path) {
     struct stat st;
     return stat(path, &st) == 0 && S_ISREG(st.st_mode) ? std::fopen(path, "r") : nullptr;
@@ -153,18 +176,28 @@ void read_main_file() {
         if (string_view folder = program_folder(); !folder.empty()) add(folder);
         add(KIV_CONFIG_FILE_PATH);
     }
+    if (search_path.empty()) search_path = '.'; // as with -c ""
 
     vorn_string* path = nullptr;
     FILE* file = nullptr;
     struct stat st;
+    errno = 0;
     if (first && *first && stat(first, &st) == 0 && !S_ISDIR(st.st_mode) && (file = std::fopen(first, "r"))) {
         char* absolute = expand_filepath(first, nullptr);
         path = vorn_string_init(string_view{absolute ? absolute : first});
         _efree(absolute);
+    } else if (first && *first) {
+        report_closed(first);
     }
     std::string own_name = std::string("kiv-") + zovu_module_record.name + ".ini";
     for (const char* name : {own_name.c_str(), "kiv.ini"})
-        if (!file) file = kiv_fopen_with_path(name, "r", search_path.c_str(), &path);
+        for (string_view rest = search_path; !file && rest.data();) {
+            const string_view folder = kiv_next_part(&rest, ':');
+            const std::string candidate = std::string{folder} + '/' + name;
+            file = kiv_fopen_guarded(candidate.c_str(), "r", &path);
+            // A server may well be started from a folder that is closed to it and holds no configuration.
+            if (!file && (folder != "." || lstat(candidate.c_str(), &st) == 0)) report_closed(candidate);
+        }
     if (!file) return;
 
     kiv_ini_opened_path = keep(path ? vorn_view(path) : string_view{"kiv.ini"});
@@ -177,11 +210,14 @@ void read_main_file() {
 void read_folder(const std::string& folder, std::string* list) {
     dirent** entries;
     int count = scandir(folder.c_str(), &entries, nullptr, alphasort);
+    if (count < 0) report_closed(folder);
     for (int i = 0; i < count; ++i) {
         std::string path = folder + (folder.ends_with('/') ? "" : "/") + entries[i]->d_name;
         std::free(entries[i]);
         if (!path.ends_with(".ini") || path.size() >= KIV_MAXPATHLEN) continue;
+        errno = 0;
         FILE* file = open_regular_file(path.c_str());
+        if (!file) report_closed(path);
         if (!file || read_settings(file, path.c_str(), &configuration) != SUCCESS) continue;
         *list += (list->empty() ? "" : ",\n") + path;
     }
@@ -195,10 +231,8 @@ void scan_folders() {
     kiv_ini_scanned_path = keep(path);
     std::string list;
     for (string_view rest = path; rest.data();) {
-        size_t end = rest.find(':');
-        string_view folder = rest.substr(0, end);
+        const string_view folder = kiv_next_part(&rest, ':');
         read_folder(std::string{folder.empty() ? KIV_CONFIG_FILE_SCAN_DIR : folder}, &list);
-        rest = end == rest.npos ? string_view{} : rest.substr(end + 1);
     }
     if (!list.empty()) kiv_ini_scanned_files = keep(list + "\n");
 }

@@ -126,9 +126,7 @@ char* find_program() {
     if (std::strchr(location, '/')) return is_program(location) ? strdup(real) : nullptr;
     const char* folders = std::getenv("PATH");
     for (string_view rest = folders ? folders : ""; !rest.empty();) {
-        size_t end = rest.find(':');
-        string_view folder = rest.substr(0, end);
-        rest = end == rest.npos ? string_view{} : rest.substr(end + 1);
+        string_view folder = kiv_next_part(&rest, ':');
         if (folder.empty() || folder.size() + std::strlen(location) + 2 > sizeof path) continue;
         qz_kiv_snprintf(path, sizeof path, "%.*s/%s", static_cast<int>(folder.size()), folder.data(), location);
         if (is_program(path)) return strdup(real);

@@ -9,6 +9,10 @@ extern int (*kiv_register_internal_extensions_func)();
 void kiv_com_initialize();
 }
 
+// A server sets this before it starts, so that its log names the files and folders of its configuration that are there
+// but can't be opened. Elsewhere each request or job would say so again.
+extern bool kiv_reports_closed_configuration;
+
 // kiv_module_shutdown for a process that ends right afterwards: persistent resources are closed and the hooks of
 // modules and extensions run, but the tables of functions, classes, constants and names are left to the system.
 void kiv_module_shutdown_for_exit();

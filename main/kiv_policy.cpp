@@ -24,18 +24,10 @@ string_view scheme_of(string_view text) {
     return length > 1 && text.substr(length).starts_with("://") ? text.substr(0, length) : string_view{};
 }
 
-// Cuts off what stands before the separator. Behind the last part, `rest` has no data.
-string_view next_part(string_view* rest, char separator, size_t search_from = 0) {
-    size_t end = rest->find(separator, search_from);
-    string_view part = rest->substr(0, end);
-    *rest = end == rest->npos ? string_view{} : rest->substr(end + 1);
-    return part;
-}
-
 // The next folder of an include path, which may hold URLs: "/a:http://b/c:."
 string_view next_folder(string_view* path) {
     string_view scheme = scheme_of(*path);
-    return next_part(path, ':', scheme.empty() || scheme == ".." ? 0 : scheme.size() + 1);
+    return kiv_next_part(path, ':', scheme.empty() || scheme == ".." ? 0 : scheme.size() + 1);
 }
 
 // The folder of the running script; empty without one.
@@ -79,7 +71,7 @@ vorn_string* find_in(string_view folder, string_view name) {
 // Does the path lead out of the folder that it is appended to?
 bool leads_out(string_view path) {
     for (int depth = 0; path.data();) {
-        string_view part = next_part(&path, '/');
+        string_view part = kiv_next_part(&path, '/');
         if (part == "..") --depth;
         else if (!part.empty() && part != ".") ++depth;
         if (depth < 0) return true;
@@ -121,6 +113,13 @@ bool open_quietly(const char* path, vorn_file_handle* file) {
 }
 
 } // namespace
+
+string_view kiv_next_part(string_view* rest, char separator, size_t search_from) {
+    size_t end = rest->find(separator, search_from);
+    string_view part = rest->substr(0, end);
+    *rest = end == rest->npos ? string_view{} : rest->substr(end + 1);
+    return part;
+}
 
 extern "C" {
 
@@ -212,7 +211,7 @@ FILE* kiv_fopen_with_path(const char* filename, const char* mode, const char* pa
         return kiv_fopen_guarded(name, mode, opened_path);
     };
     for (string_view rest = path; rest.data();)
-        if (FILE* file = open_in(next_part(&rest, ':'))) return file;
+        if (FILE* file = open_in(kiv_next_part(&rest, ':'))) return file;
     string_view folder = running_folder();
     return folder.empty() ? nullptr : open_in(folder);
 }

@@ -75,10 +75,10 @@ bool ks_files_path(const ks_files_data* data, const vorn_string* id, path_buffer
 }
 
 // In a shared folder another user could lay a file ready and read what is written to it.
+bool is_trusted(uid_t owner) { return owner == 0 || owner == getuid() || owner == geteuid() || getuid() == 0; }
 bool has_trusted_owner(int descriptor) {
     struct stat st;
-    return fstat(descriptor, &st) == 0 &&
-           (st.st_uid == 0 || st.st_uid == getuid() || st.st_uid == geteuid() || getuid() == 0);
+    return fstat(descriptor, &st) == 0 && is_trusted(st.st_uid);
 }
 
 // The mode of a deleted file whose session goes on with a new id. Requests that waited for the file read it all the
@@ -343,9 +343,11 @@ int64_t collect_files(void** handler_data, int64_t max_lifetime, int64_t* remove
     return *removed = may_collect ? ks_files_cleanup_dir(data->directory, max_lifetime) : -1;
 }
 
+// A file that the pages may not use doesn't count: when they have got another account, it would lock out its visitor.
+// While the disk can't be written, he keeps his id.
 bool is_stored(const path_buffer& path) {
     struct stat st;
-    return stat(path, &st) == 0;
+    return stat(path, &st) == 0 && is_trusted(st.st_uid) && (eaccess(path, R_OK | W_OK) == 0 || errno != EACCES);
 }
 
 // On a network file system, `leave_empty` needs two steps to replace an open file, and its name is free in between. The

@@ -90,6 +90,19 @@ expect 255 "*Fatal error: Directive 'safe_mode' is no longer available in KIV*" 
 expect 0 "" status -d safe_mode=0
 expect 0 "*Deprecated: Directive 'track_errors' is deprecated*" status -d track_errors=1
 
+# A starting server says once what is there but closed to it. The command line goes on without a word.
+mkdir -m 0 closed
+install -m 0 /dev/null scan/closed.ini
+chmod 711 .
+stranger=()
+((EUID)) || stranger=(setpriv --reuid=65534 --clear-groups) # root may read everything
+closed() { KIV_INI_SCAN_DIR=scan:nowhere "${stranger[@]}" "$KIV_CGI" -c closed "$@"; }
+missed() { echo "Kiv runs without the settings in $work/$1, which it can't open: Permission denied"; }
+expect 255 "$(missed closed; missed scan/closed.ini)"$'\nCannot bind*' closed -b nowhere/socket
+expect 0 "KIV 7*" closed -v
+removed() { mkdir gone && cd gone && chmod 0 . && rmdir "$work/gone" && closed "$@"; }
+expect 255 "Cannot bind*" removed -b nowhere/socket
+
 # functions and classes that are switched off
 echo '<?kiv echo strlen("abc"); new ErrorException; var_dump(1);' >disabled.kiv
 off() { "$KIV_CGI" -q -d html_errors=0 -d "disable_functions=$1" -d "disable_classes=$2" disabled.kiv; }

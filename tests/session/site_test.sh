@@ -70,6 +70,11 @@ if ((EUID == 0)); then
     KIV_CGI=./as_user expect 0 "*anna" cgi account.kiv do=look KIVSESSID=full
     chown 4321 store/sess_full
     KIV_CGI=./as_user expect 0 "*Session data file is not created by your uid*" cgi account.kiv do=look KIVSESSID=full
+    chmod 1777 store
+    for mode in 666 600; do
+        chmod $mode store/sess_full
+        KIV_CGI=./as_user expect 0 "*Set-Cookie: KIVSESSID=*nobody" cgi account.kiv 'do=look&strict' KIVSESSID=full
+    done
 fi
 rm store/*
 
