@@ -1,5 +1,6 @@
 // Settings that depend on the request: those of its host, of its folder, and of the files that users put there.
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
 
@@ -37,23 +38,30 @@ user_ini_cache_entry* find_entry(string_view folder) {
     return entry;
 }
 
-// From the document root down to the folder; what lies elsewhere has only its own file.
-void read_user_ini_files(char* folder, string_view document_root, vorn_array* settings) {
+// From the document root down to the folder; what lies elsewhere has only its own file. False: one couldn't be opened
+// for want of a descriptor.
+bool read_user_ini_files(char* folder, string_view document_root, vorn_array* settings) {
     string_view path = folder;
     const bool is_inside = path.size() > document_root.size() && path.starts_with(document_root);
     size_t slash = is_inside ? path.find('/', document_root.size()) : path.size() - 1;
+    bool is_complete = true;
     for (; slash != path.npos; slash = path.find('/', slash + 1)) {
         folder[slash] = 0;
-        kiv_parse_user_ini_file(folder, core_globals.user_ini_filename, settings);
+        errno = 0;
+        if (kiv_parse_user_ini_file(folder, core_globals.user_ini_filename, settings) != SUCCESS &&
+            (errno == EMFILE || errno == ENFILE))
+            is_complete = false;
         folder[slash] = '/';
     }
+    return is_complete;
 }
 
 void activate_user_ini(char* folder, string_view document_root) {
     if (document_root.ends_with('/')) document_root.remove_suffix(1);
     const auto now = static_cast<int64_t>(zovu_get_request_time());
     user_ini_cache_entry* entry = find_entry(folder);
-    if (now > entry->expires) {
+    const int64_t left = entry->expires - now;
+    if (left < 0 || left > core_globals.user_ini_cache_ttl) { // more is left when the clock was set back
         vorn_hash_clean(&entry->settings);
         char resolved[KIV_MAXPATHLEN + 1];
         if (*folder != '/') {
@@ -61,8 +69,8 @@ void activate_user_ini(char* folder, string_view document_root) {
             std::strcat(resolved, "/");
             folder = resolved;
         }
-        read_user_ini_files(folder, document_root, &entry->settings);
-        entry->expires = now + core_globals.user_ini_cache_ttl;
+        if (read_user_ini_files(folder, document_root, &entry->settings))
+            entry->expires = now + core_globals.user_ini_cache_ttl;
     }
     kiv_ini_activate_config(&entry->settings, INI_PERDIR, VORN_INI_STAGE_PERDIR_FILE);
 }

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "Vorn/runtime/vorn_signal.h"
@@ -84,6 +85,7 @@ bool supervise(size_t count, int* status) {
     std::fflush(nullptr); // or each child would do it
 
     std::vector<pid_t> children;
+    bool has_begun = false, lacks_room = false; // for another process in the system
     while (!fcgi_stop_requested()) {
         if (children.size() < count) {
             const pid_t supervisor = getpid(), child = fork();
@@ -94,17 +96,24 @@ bool supervise(size_t count, int* status) {
                 sigprocmask(SIG_SETMASK, &before, nullptr);
                 return true;
             }
-            if (child < 0) {
-                std::perror("kiv (pre-forking)");
+            if (child > 0) {
+                children.push_back(child);
+                has_begun = true;
+                continue;
+            }
+            if (!std::exchange(lacks_room, true)) std::perror("kiv (pre-forking)");
+            if (!has_begun) {
                 *status = 1;
                 break;
             }
-            children.push_back(child);
         } else {
-            const int signo = sigwaitinfo(&awaited, nullptr);
-            if (signo > 0 && signo != SIGCHLD) break;
-            for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(children, ended);
+            lacks_room = false;
         }
+        // While there is no room, the site goes on with the children that are left, and each second another is tried.
+        constexpr timespec a_second{1, 0};
+        const int signo = sigtimedwait(&awaited, nullptr, lacks_room ? &a_second : nullptr);
+        if (signo > 0 && signo != SIGCHLD) break;
+        for (pid_t ended; (ended = waitpid(-1, nullptr, WNOHANG)) > 0;) std::erase(children, ended);
     }
     // The children finish what they have in hand, and the programs that scripts run for it go on until then. What pages
     // have left running isn't waited for: in a container it belongs to this process, since that is the first one there.

@@ -47,7 +47,7 @@ bool has_ipv6() {
     static const bool works = [] {
         int socket = ::socket(AF_INET6, SOCK_DGRAM, 0);
         if (socket >= 0) close(socket);
-        return socket >= 0;
+        return socket >= 0 || errno == EMFILE || errno == ENFILE; // a lack of descriptors doesn't speak against it
     }();
     return works;
 }

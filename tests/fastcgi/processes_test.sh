@@ -133,6 +133,37 @@ until_true is_gone "$child"
 wait $kiv 2>/dev/null
 kiv=
 
+# When the system has no room for a process, the server tries again. Root would always get one.
+as_user=()
+((EUID)) || as_user=(setpriv --reuid=54321 --regid=54321 --clear-groups)
+cp "$KIV_CGI" kiv-cgi
+chmod 777 .
+KIV_FCGI_CHILDREN=1 "${as_user[@]}" ./kiv-cgi -b "$work/kiv.sock" 2>>kiv.log &
+kiv=$!
+until_true kiv_has_its_socket
+child=$(page process.kiv)
+"${as_user[@]}" prlimit --pid $kiv --nproc=1:
+kill -9 "$child"
+until_true noted pre-forking kiv.log
+"${as_user[@]}" prlimit --pid $kiv --nproc="$(ulimit -Hu):"
+expect 0 '[1-9]*' page process.kiv
+stop_kiv
+
+# A folder that is first asked for while no descriptor is free has its .user.ini as soon as there is one.
+mkdir www/own
+echo 'default_mimetype = own/type' >www/own/.user.ini
+: >www/own/empty.kiv
+own() { talk 5 '' DOCUMENT_ROOT="$work/www" SCRIPT_FILENAME="$work/www/own/empty.kiv"; }
+KIV_FCGI_CHILDREN=0 start_kiv
+same 0 "$kiv" "$(page process.kiv)"
+free=0
+while [[ -L /proc/$kiv/fd/$free ]]; do ((++free)); done
+prlimit --pid $kiv --nofile=$((free + 1)): # enough for the connection
+expect 0 '*No input file specified*' own
+prlimit --pid $kiv --nofile="$(ulimit -Sn):"
+expect 0 '*own/type*' own
+stop_kiv
+
 # In a container the server is the first process, and gets what pages leave running. It neither keeps that when it is dead
 # nor waits for it at the end.
 echo '<?kiv exec("sleep $_GET[time] >/dev/null & exec true");' >www/leave.kiv

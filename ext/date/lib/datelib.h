@@ -269,7 +269,7 @@ enum { DATELIB_DUMP_RELATIVE = 1, DATELIB_DUMP_TYPE = 2 };
 void datelib_dump_time(const datelib_time* time, int options);
 void datelib_dump_relative(const datelib_relative_time* relative);
 
-// The machine's own zone files. Its index and data take a walk over them: they stand from the first call of
+// The machine's own zone files. Its index and data take a walk over them: they stand from the first successful call of
 // datelib_identifier_list on, for the life of the process.
 const datelib_zone_database* datelib_system_database();
 const datelib_zone_index_entry* datelib_identifier_list(const datelib_zone_database* database, int* count);

@@ -24,7 +24,8 @@ datelib_zone_database system_database = {"0.system", 0, nullptr, nullptr};
 template <typename T> T* lasting(size_t count) { return static_cast<T*>(pecalloc(count, sizeof(T), true)); }
 
 datelib_zone_tab_entry** zone_tab() {
-    static datelib_zone_tab_entry** table = datelib_read_zone_tab();
+    static datelib_zone_tab_entry** table;
+    if (!table) table = datelib_read_zone_tab();
     return table;
 }
 
@@ -82,13 +83,14 @@ int datelib_zone_dir_filter(const dirent* entry) {
     return !strstr(entry->d_name, ".list") && !strstr(entry->d_name, ".tab");
 }
 
+// Empty when there are none, or when one couldn't be opened for want of a descriptor.
 std::vector<std::string> list_zone_files() {
     std::vector<std::string> directories = {""}, files;
     while (!directories.empty()) {
         std::string directory = directories.back();
         directories.pop_back();
         DIR* listing = opendir((std::string(zone_directory) + "/" + directory).c_str());
-        if (!listing) continue;
+        if (!listing) return {};
         while (const dirent* entry = readdir(listing)) {
             if (!datelib_zone_dir_filter(entry)) continue;
             std::string name = directory.empty() ? entry->d_name : directory + "/" + entry->d_name;
@@ -99,6 +101,9 @@ std::vector<std::string> list_zone_files() {
                 files.push_back(name);
             } else if (errno == EISDIR) {
                 directories.push_back(name);
+            } else if (errno == EMFILE || errno == ENFILE) {
+                closedir(listing);
+                return {};
             }
         }
         closedir(listing);
@@ -113,6 +118,7 @@ std::vector<std::string> list_zone_files() {
 // position finds 4 bytes further on.
 void build_index() {
     std::vector<std::string> files = list_zone_files();
+    if (files.empty()) return; // whoever asks next tries again
     datelib_zone_index_entry* index = lasting<datelib_zone_index_entry>(files.size() + 1);
     using namespace std::string_view_literals;
     constexpr std::string_view marks = "1234\0??\1??"sv;
