@@ -120,5 +120,8 @@ plain_cgi() {
 }
 start plain_cgi
 walk
+# Without a hash of the password there is no account, or its owner could never log in.
+echo 'disable_functions = password_hash' >>"$ini"
+expect 0 '503 The site is too busy*' send signup name=Bob email=bob@example.org password=long-enough zone=UTC
 stop
 finish
