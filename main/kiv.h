@@ -142,6 +142,10 @@ void kiv_module_shutdown();
 int kiv_module_shutdown_wrapper(zovu_module* module);
 void kiv_module_shutdown_for_exec();
 
+// Letters and their capitals are those of the environment's locale. Where I isn't the capital of i, as in Turkish,
+// C.UTF-8 takes its place, so that strtolower('GIF') is "gif" on every machine.
+void kiv_take_letters_from_environment();
+
 // Registers the modules, skipping null entries. It fails after a warning at the first one that is refused.
 int kiv_register_extensions(vorn_module_entry** modules, int count);
 

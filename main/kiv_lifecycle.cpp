@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include <cctype>
 #include <cfloat>
 #include <clocale>
 #include <cstdlib>
@@ -238,6 +239,11 @@ bool begin_shutdown() {
 
 extern "C" {
 
+void kiv_take_letters_from_environment() {
+    std::setlocale(LC_CTYPE, "");
+    if (std::tolower('I') != 'i') std::setlocale(LC_CTYPE, "C.UTF-8");
+}
+
 int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_modules, uint32_t count) {
     kiv_during_module_shutdown = false;
     kiv_during_module_startup = true;
@@ -251,7 +257,7 @@ int kiv_module_startup(zovu_module* module, vorn_module_entry* additional_module
     kiv_startup_ticks();
     gc_globals_init();
     vorn_startup(&host_hooks);
-    std::setlocale(LC_CTYPE, "");
+    kiv_take_letters_from_environment();
     tzset();
     vorn_register_list_destructors_ex(nullptr, nullptr, "index pointer", 0);
     core_globals.binary_path = find_program();

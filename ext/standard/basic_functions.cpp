@@ -200,7 +200,7 @@ int kiv_standard_after_request() {
     if (g.saved_umask != -1) umask(static_cast<mode_t>(g.saved_umask));
     if (g.locale_changed) {
         std::setlocale(LC_ALL, "C");
-        std::setlocale(LC_CTYPE, "");
+        kiv_take_letters_from_environment();
         vorn_string_release_maybe(g.locale_name);
     }
     reset_request_state();

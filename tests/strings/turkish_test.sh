@@ -16,3 +16,12 @@ echo $locale, ' ', http_response_code(), ' ', gettype($number), ' ', htmlspecial
     filter_var('info@EXAMPLE.INFO', FILTER_VALIDATE_EMAIL), ' ', soundex('ibis'), ' ', metaphone('mimic'), "\n";
 END_OF_SCRIPT
 diff <(echo 'tr_TR.UTF-8 302 integer a X <I>a</I> info@EXAMPLE.INFO I120 MMK') <(LOCPATH=$work "$KIV_CGI" -d html_errors=0 "$work/words.kiv" | tail -n 1)
+
+# On a machine whose language is Turkish they are a pair all the same, also after a page that set that locale, and ż is
+# one character.
+cat >"$work/machine.kiv" <<'END_OF_SCRIPT'
+<?kiv
+echo strtolower('GIF'), fnmatch('?', 'ż'), "\n";
+setlocale(LC_ALL, 'tr_TR.UTF-8');
+END_OF_SCRIPT
+diff <(printf 'gif1\ngif1\n') <(LC_ALL=tr_TR.UTF-8 LOCPATH=$work "$KIV_CGI" -q -T 2 "$work/machine.kiv" 2>/dev/null)
