@@ -320,11 +320,25 @@ bool remove_expired(int folder, const char* name, int64_t now, int64_t max_lifet
     return is_removed;
 }
 
+// False when another process is collecting in the folder. That can take long, and if all joined in, none would be left
+// to answer visitors. The lock lasts until the folder is closed. A lock on a folder like /tmp tells nothing, since any
+// program may hold one there for as long as it runs.
+bool lock_to_collect(int folder) {
+    constexpr mode_t as_tmp = S_ISVTX | S_IROTH;
+    struct stat st;
+    const bool is_like_tmp = fstat(folder, &st) == 0 && (st.st_mode & as_tmp) == as_tmp;
+    return is_like_tmp || flock(folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
 int64_t ks_files_cleanup_dir(const char* directory, int64_t max_lifetime) {
     DIR* folder = opendir(directory);
     if (!folder) {
         kiv_error_docref0(nullptr, E_NOTICE, "ks_files_cleanup_dir: opendir(%s) failed: %s (%d)", directory,
                           std::strerror(errno), errno);
+        return 0;
+    }
+    if (!lock_to_collect(dirfd(folder))) {
+        closedir(folder);
         return 0;
     }
     const int64_t now = kiv_time();

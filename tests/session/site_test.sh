@@ -62,6 +62,18 @@ echo -n 'name|s:4:"anna";' >store/sess_full
 expect 0 "*write wrote less bytes than requested*Failed to write session data (files)*" full_disk
 expect 0 'name|s:4:"anna";' cat store/sess_full
 
+# While another process collects, a page leaves that to it. In a folder like /tmp, a lock doesn't mean that.
+touch -d '1 hour ago' store/sess_old
+exec {folder}<store
+flock $folder
+expect 0 '*nobody' cgi account.kiv 'do=look&collect' ''
+expect 0 '' test -e store/sess_old
+chmod 1777 store
+expect 0 '*nobody' cgi account.kiv 'do=look&collect' ''
+expect 1 '' test -e store/sess_old
+chmod 755 store
+exec {folder}<&-
+
 if ((EUID == 0)); then
     cp "$KIV_CGI" kiv-cgi
     printf '#!/bin/sh\nexec setpriv --reuid 1234 --regid 1234 --clear-groups %s\n' "$work/kiv-cgi" >as_user
@@ -111,7 +123,8 @@ expect 0 2001 cat counted
 # id: nothing when the session has ended, and else an empty file, which spares its visitor a new id.
 both() { curl -s --max-time 60 -b KIVSESSID=both "$site/account.kiv?do=$1"; }
 is_locked() { ! flock -n store/sess_both true; }
-two_wait() { (($(grep -c -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks) == 2)); }
+# While other locks come and go, /proc/locks can name a process twice.
+two_wait() { (($(grep -o -- "-> FLOCK.*:$(stat -c %i store/sess_both) " /proc/locks | sort -u | wc -l) == 2)); }
 meet() {
     local requests text='token|i:1;name|s:4:"anna";'
     echo -n "$text" >store/sess_both
