@@ -74,7 +74,7 @@ bool names_folder_or_host(string_view heading, bool is_host) {
     heading.remove_prefix(4);
     const size_t start = heading.find_first_not_of(": \t");
     if (start == heading.npos) return !heading.empty(); // "[PATH ${SITE}]" where that variable isn't set
-    const string_view name = heading.substr(start);
+    const string_view name = heading.substr(start, heading.find_last_not_of(" \t") + 1 - start);
     if (!is_host) return name.starts_with('/') && !name.starts_with("/ ");
     return name.find('.') != name.npos || (start > 0 && name.find(' ') == name.npos);
 }

@@ -94,7 +94,7 @@ TEST_F(configuration_test, headings) {
         EXPECT_TRUE(counts_for_all(heading)) << heading;
     for (const char* heading :
          {"PATH=/srv", "PATH /srv", "path/srv", "PATH /srv/our site", "PATH=srv", "PATH: /srv", "PATH ${T_NOT_SET}",
-          "HOST=intranet", "HOST intranet", "HOSTwww.example.org", "HOST a.example b.example"})
+          "HOST=intranet", "HOST intranet ", "HOSTwww.example.org", "HOST a.example b.example"})
         EXPECT_FALSE(counts_for_all(heading)) << heading;
 }
 
