@@ -45,12 +45,14 @@ int _kiv_stream_scandir(const char* path, vorn_string*** names, kiv_stream_conte
         if (count == room) list = erealloc_array(list, room = room ? 2 * room : 10);
         list[count] = vorn_string_init(entry.d_name, false);
     }
-    const bool is_complete = !kiv_stream_has_stalled(stream);
+    int error = 0;
+    if (stream->flags & STREAM_FLAG_CORRUPT) error = errno;
+    else if (kiv_stream_has_stalled(stream)) error = ETIMEDOUT;
     kiv_stream_close(stream);
-    if (!is_complete) {
+    if (error) {
         while (count) vorn_string_release(list[--count]);
         _efree(list);
-        errno = ETIMEDOUT;
+        errno = error;
         return -1;
     }
     if (compare && count)

@@ -111,7 +111,7 @@ enum kiv_stream_flag : uint32_t {
     STREAM_FLAG_NO_FCLOSE = 0x80,    // native code owns it: it has not been handed to the script
     STREAM_FLAG_DONT_WAIT = 0x100,   // the reader has some bytes already: read slots give what is there, or nothing
     STREAM_FLAG_READ_FAILED = 0x200, // the last read ended the data with an error
-    STREAM_FLAG_CORRUPT = 0x400,     // compressed data was found to be cut or damaged, and a warning has said so
+    STREAM_FLAG_CORRUPT = 0x400,     // the data was found to be cut or damaged, and a warning has said so
     STREAM_FLAG_STALLED = 0x800,     // in the last read a download ran out of time before all of it had come
     STREAM_FLAG_INHERITED = 0x1000,  // from the process that has forked this one, which hasn't written to it since
     STREAM_FLAG_SHARED = 0x2000,     // with a child that this process has forked

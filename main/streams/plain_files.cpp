@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -38,6 +39,20 @@ size_t stdio_write(kiv_stream* stream, const char* bytes, size_t count) {
     return written < 0 ? 0 : static_cast<size_t>(written);
 }
 
+// A disk or a share has failed in the middle of a file, whose part must not pass for all of it. Other errors only mean
+// the end, such as that of a terminal whose other side is closed, or of a file in /proc with nothing to tell.
+void report_failed_read(kiv_stream* stream) {
+    const int error = errno;
+    constexpr int failures[] = {EIO, ESTALE, ETIMEDOUT, ENOTCONN, ECONNABORTED, EHOSTDOWN};
+    if (std::find(std::begin(failures), std::end(failures), error) == std::end(failures)) return;
+    const kiv_stdio_stream_data* data = data_of(stream);
+    if (data->cached_fstat && !S_ISREG(data->sb.st_mode)) return;
+    // Settings of the kernel and of devices that aren't set or don't apply give EIO, too.
+    if (kiv_is_open_below("/sys/", data->fd) || kiv_is_open_below("/proc/sys/", data->fd)) return;
+    stream->flags |= STREAM_FLAG_CORRUPT;
+    kiv_warn("read failed: %s (%d)", std::strerror(error), error);
+}
+
 size_t stdio_read(kiv_stream* stream, char* buffer, size_t count) {
     kiv_stdio_stream_data* data = data_of(stream);
     if (data->fd < 0) {
@@ -51,7 +66,9 @@ size_t stdio_read(kiv_stream* stream, char* buffer, size_t count) {
         if (poll(&waiting, 1, 0) == 0) return 0;
     }
     ssize_t got = vorn_uninterrupted([=] { return read(data->fd, buffer, count); });
+    const bool is_reported = stream->eof;
     stream->eof = got == 0 || (got < 0 && errno != EAGAIN && errno != EBADF);
+    if (got < 0 && !is_reported) report_failed_read(stream);
     return static_cast<size_t>(got);
 }
 
@@ -271,6 +288,13 @@ kiv_stream* open_guarded(const char* path, const char* mode, vorn_string** opene
 }
 
 } // namespace
+
+bool kiv_is_open_below(std::string_view folder, int fd) {
+    char link[32], path[16]; // more than its beginning isn't needed
+    qz_kiv_snprintf(link, sizeof link, "/proc/self/fd/%d", fd);
+    const ssize_t length = readlink(link, path, sizeof path);
+    return length > 0 && std::string_view{path, static_cast<size_t>(length)}.starts_with(folder);
+}
 
 extern "C" {
 

@@ -59,10 +59,19 @@ kiv_stream* plain_dir_open(kiv_stream_wrapper*, const char* path, const char* mo
 
 size_t dir_read(kiv_stream* stream, char* buffer, size_t count) {
     if (count != sizeof(kiv_stream_dirent)) return 0;
-    dirent* entry = readdir(static_cast<DIR*>(stream->abstract));
-    if (!entry) return 0;
-    kiv_strlcpy(buffer, entry->d_name, count);
-    return count;
+    auto* dir = static_cast<DIR*>(stream->abstract);
+    errno = 0;
+    if (const dirent* entry = readdir(dir)) {
+        kiv_strlcpy(buffer, entry->d_name, count);
+        return count;
+    }
+    // On a share that has gone, the names so far must not pass for all of them. In /proc, an error is only the end.
+    if (const int error = errno; error && !kiv_is_open_below("/proc/", dirfd(dir))) {
+        stream->flags |= STREAM_FLAG_CORRUPT;
+        kiv_warn("%s", std::strerror(error));
+        errno = error; // callers report it, too
+    }
+    return 0;
 }
 
 int dir_close(kiv_stream* stream, int) { return closedir(static_cast<DIR*>(stream->abstract)); }

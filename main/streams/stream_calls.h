@@ -29,6 +29,9 @@ inline bool kiv_stream_is_local(const kiv_stream* s) {
 // How many bytes at the start of the path could be the name of a wrapper or a transport.
 size_t kiv_stream_scheme_length(const char* path);
 
+// Whether the descriptor is of something below the folder, such as "/sys/". This never waits for a share that has gone.
+bool kiv_is_open_below(std::string_view folder, int fd);
+
 // What stands before the path in a URL that begins with "file://".
 inline std::string_view kiv_file_url_head(std::string_view url) {
     return vorn_starts_with_ci(url, "file://localhost/") ? "file://localhost" : "file://";
