@@ -219,10 +219,20 @@ int read_file(void** handler_data, vorn_string* id, vorn_string** text, int64_t)
 
 constexpr int written_in_part = -1;
 
+// A share may write only when a file is closed, and doesn't tell before that its disk is full. The lock stays.
+int write_through(int descriptor) {
+    const int copy = dup(descriptor);
+    if (copy < 0 || close(copy) == 0 || errno == EINTR) return 0;
+    const int error = errno;
+    fsync(descriptor); // or the next requests are told of it, too, whatever becomes of their text
+    return error;
+}
+
 // Writes these bytes of the text to their place. The result is 0, an error number or written_in_part.
 int write_range(int descriptor, const vorn_string* text, size_t start, size_t end) {
     const ssize_t count = pwrite(descriptor, text->bytes + start, end - start, static_cast<off_t>(start));
-    return count < 0 ? errno : static_cast<size_t>(count) == end - start ? 0 : written_in_part;
+    if (count < 0) return errno;
+    return static_cast<size_t>(count) == end - start ? write_through(descriptor) : written_in_part;
 }
 
 int cut_to(int descriptor, size_t size) { return ftruncate(descriptor, static_cast<off_t>(size)) == 0 ? 0 : errno; }
