@@ -291,7 +291,7 @@ FILE* kiv_open_temporary_file(const char* dir, const char* prefix, vorn_string**
 extern char* kiv_ini_opened_path;
 extern char* kiv_ini_scanned_path;
 extern char* kiv_ini_scanned_files;
-extern bool kiv_ini_is_cut_off; // a faulty line, which has been reported, has hidden the settings behind it
+extern bool kiv_ini_is_cut_off; // a faulty line or a failing disk, which has been reported, has hidden settings
 
 // The host calls these as it starts and ends, to read the configuration files and to load the extensions that they
 // name.

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "Vorn/base/vorn_alloc.h"
@@ -13,8 +15,12 @@
 
 namespace {
 
+// A failing disk must not pass for the end of a file. With a terminal or a folder, an error means no more than the end.
 size_t stdio_reader(void* handle, char* buffer, size_t length) {
-    return fread(buffer, 1, length, static_cast<FILE*>(handle));
+    auto* file = static_cast<FILE*>(handle);
+    const size_t got = fread(buffer, 1, length, file);
+    struct stat st;
+    return ferror(file) && fstat(fileno(file), &st) == 0 && S_ISREG(st.st_mode) ? SIZE_MAX : got;
 }
 void stdio_closer(void* handle) {
     if (handle && handle != stdin) fclose(static_cast<FILE*>(handle));
@@ -101,6 +107,8 @@ int vorn_stream_fixup(vorn_file_handle* handle, char** buffer, size_t* length) {
     char* text = static_cast<char*>(_safe_emalloc(room, 1, VORN_MMAP_AHEAD));
     while (size_t n = read_some(stream, text + used, room - used)) {
         if (n == SIZE_MAX) {
+            if (handle->type == VORN_HANDLE_FP) // streams have said why
+                std::fprintf(stderr, "KIV:  %s can't be read: %s\n", handle->filename, std::strerror(errno));
             _efree(text);
             return close_unread(handle);
         }

@@ -67,6 +67,7 @@ serve() {
 }
 KIVRC=broken.ini expect 255 "$refused" serve
 KIVRC=broken.ini QUERY_STRING=- expect 255 "$refused" serve
+KIVRC=/proc/self/mem expect 255 "KIV:  /proc/*/mem can't be read: Input/output error"$'\nStatus: 500 *' serve
 mkdir broken && mv broken.ini broken
 KIV_INI_SCAN_DIR=broken expect 255 "$refused" serve
 expect 255 "$refused" serve -d 'html_errors=a (b)'
