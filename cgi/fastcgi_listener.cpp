@@ -25,10 +25,10 @@ using std::string_view;
 namespace {
 
 union socket_address {
-    sockaddr any;
-    sockaddr_in ipv4;
+    sockaddr_un local; // the largest comes first, since {} clears only that for some compilers
     sockaddr_in6 ipv6;
-    sockaddr_un local;
+    sockaddr_in ipv4;
+    sockaddr any;
 };
 
 volatile sig_atomic_t stop_requested;

@@ -189,10 +189,10 @@ struct vorn_op_array {
 #undef VORN_FUNCTION_HEAD
 
 union vorn_function {
-    uint8_t type;
-    vorn_function_head common;
+    vorn_op_array op_array; // the largest comes first, since {} clears only that for some compilers
     vorn_internal_function internal;
-    vorn_op_array op_array;
+    vorn_function_head common;
+    uint8_t type;
 
     bool is_user_code() const { return vorn_is_user_code(type); }
     bool has(uint32_t flag) const { return common.fn_flags & flag; }

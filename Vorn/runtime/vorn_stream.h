@@ -33,9 +33,9 @@ struct vorn_stream {
 
 struct vorn_file_handle {
     union {
-        int fd;
+        vorn_stream stream; // the largest comes first, since {} clears only that for some compilers
         FILE* fp;
-        vorn_stream stream;
+        int fd;
     } handle;
     const char* filename;
     vorn_string* opened_path;
