@@ -23,6 +23,7 @@ function(kiv_on_first_use name libraries function_pointers)
   list(JOIN paths " " path_words)
   list(JOIN function_pointers " " pointer_words)
 
+  target_compile_options(${name} PRIVATE -fno-lto) # else the linker compiles the room anew, without the stubs
   set(script ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/join_with_stubs)
   set(joined ${CMAKE_CURRENT_BINARY_DIR}/${name}-joined.o)
   add_custom_command(OUTPUT ${joined} DEPENDS ${name} $<TARGET_OBJECTS:${name}> ${script} ${script}.S
@@ -31,4 +32,5 @@ function(kiv_on_first_use name libraries function_pointers)
   add_custom_target(${name}-stubs DEPENDS ${joined})
   add_library(${name}-joined OBJECT IMPORTED GLOBAL)
   set_target_properties(${name}-joined PROPERTIES IMPORTED_OBJECTS ${joined})
+  add_dependencies(${name}-joined ${name}-stubs) # make doesn't see how a file of another folder comes about
 endfunction()

@@ -104,8 +104,9 @@ endif()
 
 if(handler_jumps_0)
   set(handler_jumps ${root}/tests/tools/handler_jumps)
-  enter(vm/handler_jumps ${handler_jumps} ${handler_jumps_0} ${handler_objects})
-  enter(vm/handler_jumps_finds_a_call bash -c "! ${handler_jumps} ${handler_jumps_1}")
+  enter(vm/handler_jumps ${handler_jumps} ${kiv_cgi})
+  enter(vm/handler_jumps_finds_a_call bash -c [["$0" "$1" && ! "$0" "$2"]]
+    ${handler_jumps} ${handler_jumps_0} ${handler_jumps_1})
 endif()
 
 # Each fuzzer starts from the inputs in tests/fuzz/NAME/, and tries the same ones on every machine: what passes here
