@@ -74,7 +74,7 @@ expect 255 "$refused" serve -d 'html_errors=a (b)'
 # Where one socket is input and output, as with Apache's mod_cgid, a body that is left there takes the answer with it.
 through_socket() {
     perl -MSocket -e 'socketpair A, B, AF_UNIX, SOCK_STREAM, 0; syswrite A, "body";
-        if (!fork) { open STDIN, "<&B"; open STDOUT, ">&B"; exec @ARGV }
+        if (!fork) { open STDIN, "<&B"; open STDOUT, ">&B"; exec {$ARGV[0]} @ARGV }
         close B; wait; while ($n = sysread A, $part, 9999) { print $part } die $! if !defined $n' "$@"
 }
 KIV_INI_SCAN_DIR=broken CONTENT_LENGTH=4 GATEWAY_INTERFACE=CGI/1.1 expect 0 "*faulty line." through_socket "$KIV_CGI"

@@ -109,7 +109,7 @@ These options need to match
 expect 0 "*Warning: *foreign: Unable to initialize module*bool(true)*" kiv -d extension=foreign greet.kiv greeter
 
 fatal="*Fatal error: *Unable to start Greeter module*"
-expect 255 "$fatal$fatal" env GREETER_FAILS=1 "$BASH" -c "$(declare -f kiv); folder=$folder; kiv -T2 dl.kiv greeter"
+expect 255 "$fatal$fatal" env GREETER_FAILS=1 "$BASH" -c "$(declare -f kiv); folder=${folder@Q}; kiv -T2 dl.kiv greeter"
 
 # a web server's scripts load nothing
 cat >server.kiv <<<'<?kiv echo function_exists("dl") ? "dl" : "no dl";'

@@ -50,7 +50,7 @@ stop_nginx
 echo '<?kiv echo function_exists("dl") ? "dl" : "no dl";' >www/dl.kiv
 listening() {
     perl -MIO::Socket::UNIX -e 'umask 0; $s = IO::Socket::UNIX->new(Local => "given.sock", Listen => 50) or die;
-        open STDIN, "<&", $s; exec @ARGV' "$@" 2>>kiv.log &
+        open STDIN, "<&", $s; exec {$ARGV[0]} @ARGV' "$@" 2>>kiv.log &
     kiv=$!
     until_true test -S given.sock
 }
