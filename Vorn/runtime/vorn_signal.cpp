@@ -25,7 +25,7 @@ volatile bool catching;
 sigset_t mask_before;
 
 // What earlier requests have left with the system and nobody can have changed since, by signal number.
-enum class known_state : unsigned char { nothing, caught, caught_and_unblocked };
+enum class known_state : unsigned char { nothing, caught_or_ignored, caught_and_unblocked };
 known_state known[VORN_SIGNAL_COUNT];
 bool has_foreign_code;
 
@@ -160,12 +160,13 @@ void vorn_signal_activate() {
     if (has_foreign_code) forget_known_states();
     for (int signo : deferred_signals) {
         if (known[signo] != known_state::nothing) continue;
-        known[signo] = known_state::caught;
+        known[signo] = known_state::caught_or_ignored;
         struct sigaction action {};
         sigaction(signo, nullptr, &action);
         if ((action.sa_flags & SA_SIGINFO) && action.sa_sigaction == vorn_signal_handler_defer) continue;
         entry_of(signal_globals.handlers, signo) = {action.sa_flags, reinterpret_cast<void*>(action.sa_handler)};
-        install_catcher(signo, action.sa_flags & SA_RESTART);
+        // What nohup ignores stays ignored: programs that the script starts inherit that, but not a handler.
+        if (action.sa_handler != SIG_IGN) install_catcher(signo, action.sa_flags & SA_RESTART);
     }
     signal_globals.depth = 0;
     signal_globals.check = 0;

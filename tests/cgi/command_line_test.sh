@@ -48,6 +48,9 @@ expect 0 first eval 'kiv -q stdin.kiv <&6'
 expect 0 "*failed to open stream*no script" eval 'kiv -q include.kiv <&6'
 exec 6<&-
 expect 0 included kiv -q folder/folder.kiv
+# When nohup starts a script, the programs that it runs outlive the terminal, too.
+echo '<?kiv system("kill -HUP \$\$; echo alive");' >hangs_up.kiv
+expect 0 alive eval '(trap "" HUP; kiv -q hangs_up.kiv)'
 full="The output could not be written: No space left on device"
 expect 255 "$full" eval 'kiv -q run.kiv >/dev/full'
 expect 255 "$full" eval 'kiv -q -d output_buffering=99 run.kiv >/dev/full'
