@@ -117,10 +117,11 @@ vval* fresh_request_array(int index) {
     return cell;
 }
 
-// False: that was one too many.
+// False: that was one too many. A script's arguments are its variables, too, and it may have any number of them.
 bool count_variable(uint64_t* count) {
     const int64_t limit = core_globals.max_input_vars;
-    if (++*count <= static_cast<uint64_t>(limit)) return true;
+    const auto arguments = static_cast<uint64_t>(zovu_globals.request_info.argc);
+    if (++*count <= std::max(static_cast<uint64_t>(limit), arguments)) return true;
     kiv_warn("Input variables exceeded %ld. To increase the limit change max_input_vars in kiv.ini.", limit);
     return false;
 }

@@ -48,6 +48,10 @@ expect 0 first eval 'kiv -q stdin.kiv <&6'
 expect 0 "*failed to open stream*no script" eval 'kiv -q include.kiv <&6'
 exec 6<&-
 expect 0 included kiv -q folder/folder.kiv
+# A script may have more arguments than a visitor may send fields. The environment's query may be a visitor's.
+echo '<?kiv echo count($argv), " ", count($_GET);' >counts.kiv
+expect 0 "2001 2000" eval 'kiv -q counts.kiv {1..2000}'
+expect 0 "1 1000" eval 'SCRIPT_FILENAME=page.kiv QUERY_STRING=$(seq -s "&" 2000) kiv -q counts.kiv'
 # When nohup starts a script, the programs that it runs outlive the terminal, too.
 echo '<?kiv system("kill -HUP \$\$; echo alive");' >hangs_up.kiv
 expect 0 alive eval '(trap "" HUP; kiv -q hangs_up.kiv)'
