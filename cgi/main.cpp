@@ -84,9 +84,10 @@ bool open_script(vorn_file_handle* script) {
     return false;
 }
 
-// What is read for the look stays in the stream's buffer.
+// What is read for the look stays in the stream's buffer. A share that hesitates is asked a second time.
 bool next_byte_is(kiv_stream* stream, char byte) {
     _kiv_stream_fill_read_buffer(stream, 1);
+    if (stream->flags & STREAM_FLAG_READ_FAILED) _kiv_stream_fill_read_buffer(stream, 1);
     return kiv_stream_buffered(stream) && stream->readbuf[stream->readpos] == byte;
 }
 

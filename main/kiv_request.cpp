@@ -210,8 +210,11 @@ size_t kiv_script_size(void* stream) {
 // A file of known size takes one read, straight into the scanner's buffer, and none to find its end.
 size_t read_script(void* handle, char* buffer, size_t count) {
     auto* stream = static_cast<kiv_stream*>(handle);
+    // The look for a first line such as "#!/usr/bin/kiv-cgi" has failed, so that line might be shown.
+    if (!stream->position && stream->flags & STREAM_FLAG_READ_FAILED) return SIZE_MAX;
     if (size_t size = size_at_opening(stream)) {
         count = std::min(count, size - std::min(size, static_cast<size_t>(stream->position)));
+        if (!count) return 0; // all has come, even if a read had to be repeated
         stream->flags |= STREAM_FLAG_NO_BUFFER;
     }
     if (const size_t got = _kiv_stream_read(stream, buffer, count)) return got;
