@@ -238,19 +238,15 @@ int write_range(int descriptor, const vorn_string* text, size_t start, size_t en
 int cut_to(int descriptor, size_t size) { return ftruncate(descriptor, static_cast<off_t>(size)) == 0 ? 0 : errno; }
 
 // The file is never empty in between. When it needs new blocks its new end is written first, so that a full disk is
-// noticed while the old text is still whole.
+// noticed while the old text is still whole. A disk that copies what it changes may be full only after that.
 int replace_contents(int descriptor, size_t old_size, const vorn_string* text) {
     constexpr size_t block = 4096;
-    size_t left = text->len;
-    if (left > (old_size + block - 1) / block * block) {
-        if (int error = write_range(descriptor, text, old_size, left)) {
-            cut_to(descriptor, old_size);
-            return error;
-        }
-        left = old_size;
-    }
-    if (int error = left ? write_range(descriptor, text, 0, left) : 0) return error;
-    return text->len < old_size ? cut_to(descriptor, text->len) : 0;
+    const bool needs_blocks = text->len > (old_size + block - 1) / block * block;
+    const size_t left = needs_blocks ? old_size : text->len;
+    int error = needs_blocks ? write_range(descriptor, text, old_size, text->len) : 0;
+    if (!error && left) error = write_range(descriptor, text, 0, left);
+    if (error && text->len > old_size) cut_to(descriptor, old_size); // else the new end would stay behind the old text
+    return !error && text->len < old_size ? cut_to(descriptor, text->len) : error;
 }
 
 int ks_files_store(void** handler_data, vorn_string* id, vorn_string* text, int64_t) {
