@@ -29,6 +29,7 @@ cp -r "$root/examples/site" site
 mkdir site/public/.git
 echo secret | tee site/public/.git/config >site/public/.user.ini
 echo '<?kiv echo $_SERVER["HTTP_HOST"];' >site/public/host.kiv
+touch site/public/menu.pdf
 echo '<?kiv function f($password) { throw new Exception; } f("hunter2");' >site/public/broken.kiv
 printf 'GIF89a\x20\x00\x10\x00\x80\x00\x00\x00\x00\x00\xff\xff\xff;' >picture.gif
 head -c 9000000 /dev/zero >large
@@ -73,6 +74,7 @@ walk() {
     expect 0 '40[34]' status .git/config
     expect 0 '40[34]' status .user.ini
     expect 0 "${site#http://}" get host.kiv
+    expect 0 application/pdf get menu.pdf -w '%{content_type}'
     expect 0 413 status '' --data-binary @large -H 'Expect: 100-continue'
     expect 0 500 status broken.kiv
     expect 0 '' cat page
