@@ -27,7 +27,7 @@ expect 0 '' g++ -std=c++20 -fsyntax-only -I system/usr/include/kiv -I /usr/inclu
 
 cp -r "$root/examples/site" site
 mkdir site/public/.git
-echo secret | tee site/public/.git/config >site/public/.user.ini
+echo secret | tee site/public/{.git/config,index.kiv~,index.kiv.bak} >site/public/.user.ini
 echo '<?kiv echo $_SERVER["HTTP_HOST"];' >site/public/host.kiv
 touch site/public/menu.pdf
 echo '<?kiv function f($password) { throw new Exception; } f("hunter2");' >site/public/broken.kiv
@@ -71,8 +71,7 @@ walk() {
     expect 0 '403 Wrong name or password.' send login name=Ann password=guess
     expect 0 303 send login name=ann 'password=a long password'
 
-    expect 0 '40[34]' status .git/config
-    expect 0 '40[34]' status .user.ini
+    for hidden in .git/config .user.ini index.kiv~ index.kiv.bak; do expect 0 '40[34]' status $hidden; done
     expect 0 "${site#http://}" get host.kiv
     expect 0 application/pdf get menu.pdf -w '%{content_type}'
     expect 0 413 status '' --data-binary @large -H 'Expect: 100-continue'
