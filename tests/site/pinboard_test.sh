@@ -107,6 +107,9 @@ stop
 # A folder for the pages' data is made for them. One that exists stays its owner's.
 start env SITE_DATA=kept/data "${serve[@]}"
 until_true eval '[[ $(status "") == 200 ]]'
+chmod 0 kept/data # which must not look like an empty one
+expect 0 500 status ''
+chmod 700 kept/data
 stop
 mkdir own
 ((EUID)) || expect 1 "www-data can't write to $work/own: give it the folder by 'chown -R www-data $work/own'." \
