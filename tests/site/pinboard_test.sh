@@ -98,22 +98,28 @@ start() {
 stop() { kill $server; wait $server; server=; }
 echo "$work" >site/public/started.txt
 
-serve=(env KIV_CGI="$program" KIVRC="$ini" "$root/examples/web/serve" site/public)
-start "${serve[@]}"
+serve=(env KIV_CGI="$program" KIVRC="$ini" "$root/examples/web/serve")
+start "${serve[@]}" site/public
 until_true eval '[[ $(status "") == 200 ]]'
 walk
 stop
 
+pages='Fish & "chips"/public'
+cp -r site "${pages%/*}"
+echo '<?kiv error_log(str_repeat("long ", 2000) . "message");' >"$pages/long.kiv"
 # A folder for the pages' data is made for them. One that exists stays its owner's.
-start env SITE_DATA=kept/data "${serve[@]}"
+start env SITE_DATA=kept/data "${serve[@]}" "$pages"
 until_true eval '[[ $(status "") == 200 ]]'
 chmod 0 kept/data # which must not look like an empty one
 expect 0 500 status ''
 chmod 700 kept/data
+get long.kiv
+until_true grep -q message server.log
+expect 0 2000 eval 'grep -o "long " server.log | wc -l'
 stop
 mkdir own
 ((EUID)) || expect 1 "www-data can't write to $work/own: give it the folder by 'chown -R www-data $work/own'." \
-    env SITE_DATA=own "${serve[@]}"
+    env SITE_DATA=own "${serve[@]}" site/public
 
 install -d -m 777 site/data
 echo "session.save_path = $work/system/var/lib/kiv/sessions" >>"$ini"
