@@ -106,17 +106,18 @@ stop
 
 pages='Fish & "chips"/public'
 cp -r site "${pages%/*}"
-echo '<?kiv error_log(str_repeat("long ", 2000) . "message");' >"$pages/long.kiv"
+echo '<?kiv error_log(str_repeat("long ", 2000) . "message"); while (true) sleep(1);' >"$pages/waits.kiv"
 # A folder for the pages' data is made for them. One that exists stays its owner's.
 start env SITE_DATA=kept/data "${serve[@]}" "$pages"
 until_true eval '[[ $(status "") == 200 ]]'
 chmod 0 kept/data # which must not look like an empty one
 expect 0 500 status ''
 chmod 700 kept/data
-get long.kiv
+# The server ends although a page waits for ever, and the page's long message is whole.
+get waits.kiv &
 until_true grep -q message server.log
-expect 0 2000 eval 'grep -o "long " server.log | wc -l'
 stop
+expect 0 2000 eval 'grep -o "long " server.log | wc -l'
 mkdir own
 ((EUID)) || expect 1 "www-data can't write to $work/own: give it the folder by 'chown -R www-data $work/own'." \
     env SITE_DATA=own "${serve[@]}" site/public
