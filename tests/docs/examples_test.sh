@@ -35,6 +35,20 @@ echo '<?kiv $t = new Tally; ini_set("tally.step", 5); $t->add(); $u = clone $t; 
     >tally.kiv
 expect 0 17K "$KIV_CGI" -q -n -d extension="$PWD/tally.so" tally.kiv
 
+# The guide's first line makes a script a command, and its call starts one from a page under plain CGI.
+ln -s "$KIV_CGI" kiv-cgi
+line=$(grep -o '#!/usr/bin/kiv-cgi[^`]*' "$root/docs/running.md")
+printf '%s\n<?kiv echo basename(getcwd()), $argv[1];' "${line/\/usr\/bin/..}" >tool
+chmod +x tool
+echo 'auto_prepend_file = tool' >www/kiv.ini # which neither of the two may read
+expect 0 www-x env -u KIVRC -C www ../tool -x
+call=$(grep -o "exec('env [^']*')" "$root/docs/running.md")
+echo "<?kiv echo ${call/kiv-cgi/../kiv-cgi};" >www/starts.kiv
+echo '<?kiv echo "job with ", basename(kiv_ini_loaded_file());' >job.kiv
+touch 'my site.ini'
+expect 0 '*job with my site.ini' timeout 60 env GATEWAY_INTERFACE=CGI/1.1 REDIRECT_STATUS=200 KIVRC="$work/my site.ini" \
+    SCRIPT_FILENAME="$work/www/starts.kiv" "$KIV_CGI"
+
 # The reference is made from the program.
 mkdir reference
 expect 0 '' "$KIV_CGI" -q -n "$root/docs/reference/make.kiv" "$work/reference"
