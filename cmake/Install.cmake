@@ -15,8 +15,8 @@ install(CODE [[
 ]])
 
 # A module is compiled with -I PREFIX/include/kiv alone: the headers lie there as they do here.
-file(GLOB headers CONFIGURE_DEPENDS Vorn/*/vorn*.h main/*.h main/streams/*.h ext/*/kiv_*.h ext/standard/*.h
-  ext/standard/*/*.h ext/hash/*.h ext/date/lib/datelib.h ext/skl/classes.inc ext/skl/files/fs_object.h)
+file(GLOB headers CONFIGURE_DEPENDS Vorn/*/vorn*.h main/[!.]*.h main/streams/[!.]*.h ext/*/kiv_*.h ext/standard/[!.]*.h
+  ext/standard/*/[!.]*.h ext/hash/[!.]*.h ext/date/lib/datelib.h ext/skl/classes.inc ext/skl/files/fs_object.h)
 # How the compiler writes code, and the numbers inside hash algorithms, are of no use to a module.
 list(FILTER headers EXCLUDE REGEX "/(vorn_gen(_[a-z]+)?|derived_tables|snefru_boxes)\\.h$")
 list(REMOVE_DUPLICATES headers)

@@ -1,6 +1,7 @@
 include(${CMAKE_CURRENT_LIST_DIR}/FirstUse.cmake)
 
-# The files of the calling folder and of those below it, but for folders that are rooms of their own.
+# The files of the calling folder and of those below it, but for folders that are rooms of their own. Patterns pass over
+# hidden files: an editor's mark for unsaved changes, such as .#vorn_hash.cpp, is no source.
 function(kiv_find_sources result)
   file(GLOB_RECURSE found CONFIGURE_DEPENDS ${ARGN})
   file(GLOB inner_rooms */CMakeLists.txt)
@@ -23,11 +24,11 @@ endfunction()
 # bison. Programs and tests link the objects of every room, found in the global property KIV_ROOMS.
 function(kiv_room name)
   cmake_parse_arguments(ARG "" "" "EXCEPT;LIBRARIES;ON_FIRST_USE;FUNCTION_POINTERS" ${ARGN})
-  kiv_find_sources(sources *.cpp *.c)
+  kiv_find_sources(sources [!.]*.cpp [!.]*.c)
   list(TRANSFORM ARG_EXCEPT PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   list(REMOVE_ITEM sources ${ARG_EXCEPT})
-  kiv_find_sources(scanners *.re)
-  kiv_find_sources(grammars *.y)
+  kiv_find_sources(scanners [!.]*.re)
+  kiv_find_sources(grammars [!.]*.y)
   foreach(scanner IN LISTS scanners)
     cmake_path(GET scanner STEM stem)
     set(made ${CMAKE_CURRENT_BINARY_DIR}/${stem}.cpp)
