@@ -111,6 +111,7 @@ endif()
 
 # Each fuzzer starts from the inputs in tests/fuzz/NAME/, and tries the same ones on every machine: what passes here
 # passes in CI. Addresses find their way into the inputs, so nothing may move them: no chance, variable or checkout's path.
+# For other numbers, see fixed_runs.cpp.
 # With KIV_FUZZ_SECONDS set, each searches by chance for so long instead, and goes on from what such runs have found.
 set(seconds "$ENV{KIV_FUZZ_SECONDS}")
 set(usual_runs 900000) # a minute or so; these are slower or faster than most
