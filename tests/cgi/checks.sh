@@ -5,7 +5,8 @@ trap 'rm -rf "$work"' EXIT
 cd "$work"
 unset SERVER_SOFTWARE SERVER_NAME GATEWAY_INTERFACE REQUEST_METHOD QUERY_STRING
 export LC_ALL=C TZ=UTC KIVRC=/dev/null KIV_INI_SCAN_DIR= # an installed kiv.ini has no say here
-PATH+=:/usr/sbin:/sbin                                  # where servers are, but not in the path of every account
+export no_proxy='*'                                      # the servers are on this machine
+PATH+=:/usr/sbin:/sbin                                   # where servers are, but not in the path of every account
 umask 022
 failures=0
 
