@@ -47,7 +47,8 @@ cmake_language(DEFER CALL install CODE [[
   if(top)
     cmake_path(ABSOLUTE_PATH top)
     string(REPLACE " " "\\ " top "${top}")
-    message("Kiv looks for its files only in /etc, /var/lib and /usr/lib. So it needs these links:\n"
-      "  ln -s ${top}/etc/kiv /etc\n  ln -s ${top}/var/lib/kiv /var/lib\n  ln -s ${top}/lib/kiv /usr/lib")
+    message("Kiv and its service look only in /etc, /var/lib, /usr/lib and /usr/bin. So they need these links:\n"
+      "  ln -s ${top}/etc/kiv /etc\n  ln -s ${top}/var/lib/kiv /var/lib\n  ln -s ${top}/lib/kiv /usr/lib\n"
+      "  ln -s ${top}/bin/kiv-cgi /usr/bin")
   endif()
 ]])

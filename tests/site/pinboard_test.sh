@@ -5,13 +5,15 @@ root=$PWD
 server=
 trap '[[ ! $server ]] || kill $server; wait; rm -rf "$work"' EXIT
 
-install_kiv() (umask 077 && DESTDIR=$work/system cmake --install "${KIV_CGI%/cgi/*}" "$@" >/dev/null)
+# As `cmake --install` does it, but for the list of installed files: that in the build folder may be root's.
+sed 's|file(WRITE "[^"]*/|file(WRITE "|' "${KIV_CGI%/cgi/*}/cmake_install.cmake" >install.cmake
+install_kiv() (umask 077 && DESTDIR=$work/system cmake "$@" -P install.cmake >/dev/null)
 ini=$work/system/etc/kiv/7.3/cgi/kiv.ini
 expect 0 '' install_kiv
 echo '; our own line' >>"$ini"
 expect 0 '' install_kiv
 expect 0 '; our own line' tail -1 "$ini"
-expect 0 '*ln -s /opt/our\\ kiv/lib/kiv /usr/lib' install_kiv --prefix '/opt/our kiv'
+expect 0 '*ln -s /opt/our\\ kiv/bin/kiv-cgi /usr/bin' install_kiv -D CMAKE_INSTALL_PREFIX='/opt/our kiv'
 expect 0 $'1733 system/*/sessions\n1733 system/*/sessions' find system -type d ! -perm 755 -printf '%m %p\n'
 expect 0 '*' ls system/usr/lib/kiv/{idswitch,mdb-size-check-wrapper,nscd-check-wrapper,20180731} system/etc/kiv/7.3/cgi/conf.d \
     system/usr/share/man/man1/kiv-cgi.1 system/usr/include/kiv/Vorn/runtime/vorn_api.h
